@@ -1,0 +1,129 @@
+#pragma once
+
+#include <tvplatform/error_info.h>
+#include <tvplatform/unknown.h>
+
+#include <atomic>
+#include <type_traits>
+
+namespace tv {
+
+// How many objects and server locks of this module are alive. Hidden, so that every module that
+// makes objects counts its own.
+struct __attribute__((visibility("hidden"))) ModuleUse {
+  static std::atomic<std::int32_t>& count() {
+    static std::atomic<std::int32_t> uses{0};
+    return uses;
+  }
+};
+
+namespace detail {
+
+template <class Interface>
+concept HasParent = requires {
+  typename Interface::Parent;
+};
+
+template <class Interface>
+constexpr bool answers(const GUID& iid) {
+  if (iid == Interface::iid) return true;
+  if constexpr (HasParent<Interface>) return answers<typename Interface::Parent>(iid);
+  return false;
+}
+
+}  // namespace detail
+
+// The base of every class of objects: a reference count and QueryInterface from the list of the
+// interfaces. IUnknown is that of the first one. An object is made with count 0, and the maker
+// takes the first reference.
+template <class First, class... More>
+class ComObject : public First, public More... {
+ public:
+  ComObject() { ++ModuleUse::count(); }
+  ComObject(const ComObject&) = delete;
+  ComObject& operator=(const ComObject&) = delete;
+
+  HRESULT QueryInterface(const GUID& iid, void** object) override {
+    if (!object) return E_POINTER;
+    *object = iid == IUnknown::iid ? static_cast<First*>(this) : find<First, More...>(iid);
+    if (!*object) return E_NOINTERFACE;
+    this->AddRef();
+    return S_OK;
+  }
+  std::uint32_t AddRef() override { return ++references_; }
+  std::uint32_t Release() override {
+    const std::uint32_t left = --references_;
+    if (left == 0) delete this;
+    return left;
+  }
+
+ protected:
+  virtual ~ComObject() { --ModuleUse::count(); }
+
+  std::atomic<std::uint32_t> references_{0};
+
+ private:
+  template <class Interface, class... Rest>
+  void* find(const GUID& iid) {
+    if (detail::answers<Interface>(iid)) return static_cast<Interface*>(this);
+    if constexpr (sizeof...(Rest) > 0) return find<Rest...>(iid);
+    return nullptr;
+  }
+};
+
+// Put into a class's list, tells hosts that failures of the main interface leave error information.
+template <class Main>
+struct ErrorInfoFor : ISupportErrorInfo {
+  using Parent = ISupportErrorInfo;
+  HRESULT InterfaceSupportsErrorInfo(const GUID& iid) override { return iid == Main::iid ? S_OK : S_FALSE; }
+};
+
+// A Class that is part of another object: its interfaces hand every IUnknown call to the outer
+// object, and the outer object holds it by the unknown that inner() gives.
+template <class Class>
+class Aggregated final : public Class {
+ public:
+  template <class... Arguments>
+  explicit Aggregated(IUnknown* outer, Arguments&&... arguments)
+      : Class(std::forward<Arguments>(arguments)...), outer_(outer) {}
+
+  IUnknown* inner() { return &inner_; }
+
+  HRESULT QueryInterface(const GUID& iid, void** object) override { return outer_->QueryInterface(iid, object); }
+  std::uint32_t AddRef() override { return outer_->AddRef(); }
+  std::uint32_t Release() override { return outer_->Release(); }
+
+ private:
+  class Inner final : public IUnknown {
+   public:
+    explicit Inner(Aggregated& object) : object_(object) {}
+    HRESULT QueryInterface(const GUID& iid, void** object) override {
+      if (!object) return E_POINTER;
+      if (iid != IUnknown::iid) return object_.Class::QueryInterface(iid, object);
+      AddRef();
+      *object = this;
+      return S_OK;
+    }
+    std::uint32_t AddRef() override { return ++references_; }
+    std::uint32_t Release() override {
+      const std::uint32_t left = --references_;
+      if (left == 0) delete &object_;
+      return left;
+    }
+
+   private:
+    Aggregated& object_;
+    std::atomic<std::uint32_t> references_{0};
+  };
+
+  IUnknown* outer_;  // not counted: it owns this object
+  Inner inner_{*this};
+};
+
+// Whether two interface pointers belong to one object.
+inline bool isSameObject(IUnknown* a, IUnknown* b) {
+  if (a == b) return true;
+  return a && b && query<IUnknown>(a) == query<IUnknown>(b);
+}
+
+}  // namespace tv
