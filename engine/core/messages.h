@@ -1,0 +1,35 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+// Every text that a host can see: error messages, names of properties, captions. "%1" marks where a
+// text takes its argument.
+namespace tv {
+
+// Empty for id 0 and for an id that has no text. All texts are US English so far, whatever the
+// language asked for.
+std::u16string loadMessage(std::uint32_t id, std::u16string_view languageTag = {});
+
+// The ids that errors are often reported with.
+namespace message {
+inline constexpr std::uint32_t readOnlyProperty = 122;
+inline constexpr std::uint32_t connectionIsOpen = 123;
+inline constexpr std::uint32_t connectionIsClosed = 124;
+inline constexpr std::uint32_t noDatabaseDll = 125;
+inline constexpr std::uint32_t alreadyInCollection = 126;
+inline constexpr std::uint32_t rowsetIsEmpty = 128;
+inline constexpr std::uint32_t pastEndOfRowset = 129;
+inline constexpr std::uint32_t itemNotRemovable = 181;
+inline constexpr std::uint32_t propertyNotAvailable = 182;
+inline constexpr std::uint32_t databaseDllNotLoaded = 212;
+inline constexpr std::uint32_t rowsetIsClosed = 213;
+inline constexpr std::uint32_t writeOnlyValue = 232;
+inline constexpr std::uint32_t objectNotPersistable = 233;
+inline constexpr std::uint32_t forwardOnlyRowset = 255;
+inline constexpr std::uint32_t semlarViewNotLoaded = 1022;
+inline constexpr std::uint32_t semlarViewNotProcessed = 1023;
+}  // namespace message
+
+}  // namespace tv
