@@ -2,6 +2,7 @@
 
 #include <tvplatform/result.h>
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 
@@ -11,13 +12,14 @@ namespace tv {
 TVPLATFORM_API std::uint32_t currentThreadId();
 
 // Has a thread run a function the next time it waits for an Event or calls runPosted. False when
-// the thread has neither waited nor called runPosted yet, or has ended.
+// the thread has neither waited nor called runPosted yet, or has ended. The function must not throw;
+// it is dropped when the thread ends before.
 TVPLATFORM_API bool postToThread(std::uint32_t threadId, std::function<void()> function);
 // Runs what was posted to the calling thread; gives how many functions ran.
 TVPLATFORM_API std::size_t runPosted();
 
 // Stays set until reset. A thread that waits runs the functions posted to it meanwhile, and its
-// wait ends only when the event is set.
+// wait ends only when the event is set. The waiter may destroy the event as soon as its wait ends.
 class TVPLATFORM_API Event {
  public:
   Event() = default;
@@ -27,11 +29,11 @@ class TVPLATFORM_API Event {
   void set();
   void reset();
   bool isSet() const;
-  void wait();
+  void wait() noexcept;
 
  private:
-  friend class WaitingThread;
-  std::uint32_t state_ = 0;
+  struct Waiter;
+  std::atomic<Waiter*> waiters_{nullptr};
 };
 
 }  // namespace tv

@@ -1,0 +1,110 @@
+#include <tvplatform/files.h>
+#include <tvplatform/text.h>
+
+#include <algorithm>
+#include <cstdlib>
+
+namespace tv {
+namespace {
+
+namespace fs = std::filesystem;
+
+bool isLetter(char16_t character) { return (character | 0x20) >= u'a' && (character | 0x20) <= u'z'; }
+
+std::u16string toText(const fs::path& path) { return fromUtf8(path.native()); }
+
+char16_t upperCase(char16_t character) {
+  return character < 0x80 && !isLetter(character) ? character : toUpper(character);
+}
+
+bool matches(std::u16string_view name, std::u16string_view pattern) {
+  std::size_t n = 0;
+  std::size_t p = 0;
+  std::size_t afterStar = pattern.npos;  // where to go on after the latest star has taken one character more
+  std::size_t taken = 0;
+  while (n < name.size()) {
+    if (p < pattern.size() && pattern[p] == u'*') {
+      afterStar = ++p;
+      taken = n;
+    } else if (p < pattern.size() && (pattern[p] == u'?' || upperCase(pattern[p]) == upperCase(name[n]))) {
+      ++p;
+      ++n;
+    } else if (afterStar != pattern.npos) {
+      p = afterStar;
+      n = ++taken;
+    } else {
+      return false;
+    }
+  }
+  return pattern.find_first_not_of(u'*', p) == pattern.npos;
+}
+
+}  // namespace
+
+PathParts splitPath(std::u16string_view path) {
+  const std::size_t directory = path.size() >= 2 && path[1] == u':' && isLetter(path[0]) ? 2 : 0;
+  const std::size_t slash = path.find_last_of(u"\\/");
+  const std::size_t name = slash == path.npos ? directory : slash + 1;
+  const std::size_t dot = path.find_last_of(u'.');
+  const std::size_t extension = dot == path.npos || dot < name ? path.size() : dot;
+  const auto part = [path](std::size_t begin, std::size_t end) {
+    return std::u16string(path.substr(begin, end - begin));
+  };
+  return {part(0, directory), part(directory, name), part(name, extension), part(extension, path.size())};
+}
+
+fs::path toNativePath(std::u16string_view path) {
+  std::string text = toUtf8(path);
+  std::ranges::replace(text, '\\', '/');
+  const fs::path exact(std::move(text));
+  std::error_code error;
+  if (!exact.has_filename() || fs::exists(fs::symlink_status(exact, error))) return exact;
+
+  const std::u16string name = toText(exact.filename());
+  fs::path found;
+  const fs::path directory = exact.has_parent_path() ? exact.parent_path() : fs::path(".");
+  for (fs::directory_iterator entry(directory, error), end; !error && entry != end; entry.increment(error)) {
+    const fs::path candidate = entry->path().filename();
+    if (equalNoCase(toText(candidate), name) && (found.empty() || candidate < found)) found = candidate;
+  }
+  return found.empty() ? exact : exact.parent_path() / found;
+}
+
+bool fileExists(std::u16string_view path) {
+  std::error_code error;
+  return fs::exists(toNativePath(path), error);
+}
+
+bool isDirectory(std::u16string_view path) {
+  std::error_code error;
+  return fs::is_directory(toNativePath(path), error);
+}
+
+std::vector<std::u16string> listDirectory(std::u16string_view directory, std::u16string_view pattern) {
+  std::vector<std::u16string> names;
+  for (const fs::directory_entry& entry : fs::directory_iterator(toNativePath(directory))) {
+    std::u16string name = toText(entry.path().filename());
+    if (matches(name, pattern)) names.push_back(std::move(name));
+  }
+  std::ranges::sort(names);
+  std::ranges::stable_sort(names, LessNoCase());
+  return names;
+}
+
+std::u16string temporaryDirectory() {
+  std::error_code error;
+  const fs::path directory = fs::temp_directory_path(error);
+  return error ? u"/tmp" : toText(directory);
+}
+
+std::u16string currentDirectory() {
+  std::error_code error;
+  return toText(fs::current_path(error));
+}
+
+std::u16string environmentValue(std::u16string_view name) {
+  const char* value = std::getenv(toUtf8(name).c_str());
+  return value ? fromUtf8(value) : std::u16string();
+}
+
+}  // namespace tv
