@@ -1,0 +1,78 @@
+#include <tvplatform/dispatch.h>
+
+#include <utility>
+
+#include "element.h"
+#include "result_of.h"
+
+namespace {
+
+// Gives the value that follows a bitwise copy what it must own itself.
+HRESULT ownContent(VARIANT& copy) {
+  if (copy.vt & VT_BYREF) return S_OK;
+  if (copy.vt & VT_ARRAY) return copy.parray ? SafeArrayCopy(copy.parray, &copy.parray) : S_OK;
+  switch (copy.vt) {
+    case VT_BSTR:
+      if (!copy.bstrVal) return S_OK;
+      copy.bstrVal = SysAllocStringLen(copy.bstrVal, SysStringLen(copy.bstrVal));
+      return copy.bstrVal ? S_OK : E_OUTOFMEMORY;
+    case VT_UNKNOWN:
+      if (copy.punkVal) copy.punkVal->AddRef();
+      return S_OK;
+    case VT_DISPATCH:
+      if (copy.pdispVal) copy.pdispVal->AddRef();
+      return S_OK;
+    default:
+      return S_OK;
+  }
+}
+
+}  // namespace
+
+HRESULT VariantClear(VARIANT* value) {
+  if (!value) return E_POINTER;
+  if ((value->vt & VT_ARRAY) && !(value->vt & VT_BYREF)) {
+    const HRESULT result = SafeArrayDestroy(value->parray);
+    if (FAILED(result)) return result;
+    *value = VARIANT{};
+    return S_OK;
+  }
+  // Emptied first: a last reference may run code that looks at the value.
+  const VARIANT old = std::exchange(*value, VARIANT{});
+  switch (old.vt) {
+    case VT_BSTR:
+      SysFreeString(old.bstrVal);
+      break;
+    case VT_UNKNOWN:
+      if (old.punkVal) old.punkVal->Release();
+      break;
+    case VT_DISPATCH:
+      if (old.pdispVal) old.pdispVal->Release();
+      break;
+    default:
+      break;
+  }
+  return S_OK;
+}
+
+HRESULT VariantCopy(VARIANT* target, const VARIANT* source) {
+  if (!target || !source) return E_POINTER;
+  if (target == source) return S_OK;
+  // Copied before the target is cleared, which may own the source.
+  VARIANT copy = *source;
+  if (const HRESULT result = ownContent(copy); FAILED(result)) return result;
+  if (const HRESULT result = VariantClear(target); FAILED(result)) {
+    VariantClear(&copy);
+    return result;
+  }
+  *target = copy;
+  return S_OK;
+}
+
+HRESULT VariantCopyInd(VARIANT* target, const VARIANT* source) {
+  if (!target || !source) return E_POINTER;
+  return tv::resultOf([&] {
+    const VARIANT view = tv::resolveReferences(*source);
+    tv::check(VariantCopy(target, &view));
+  });
+}
