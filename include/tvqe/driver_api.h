@@ -140,10 +140,10 @@ DbErr DbUpdateLogonInfo(DbHandle connection, const DbLogonInfo* logon, DbLogonIn
 
 // ---- Catalogue ----
 
-DbErr DbFetchTableQualifiers(DbHandle connection, const DbFetchTableOptions* options, const DbQualifierNode* parent,
-                             DbQualifierNode*** qualifiers, std::uint32_t* count, DbErrorInfo** error);
-DbErr DbFreeTableQualifiers(std::uint32_t count, DbQualifierNode** qualifiers);
-DbErr DbFetchTableList(DbHandle connection, const DbFetchTableOptions* options, const DbQualifierNode* qualifier,
+DbErr DbFetchTableQualifiers(DbHandle connection, const DbFetchTableOptions* options, const DbNameList* parent,
+                             DbNameList*** qualifiers, std::uint32_t* count, DbErrorInfo** error);
+DbErr DbFreeTableQualifiers(std::uint32_t count, DbNameList** qualifiers);
+DbErr DbFetchTableList(DbHandle connection, const DbFetchTableOptions* options, const DbNameList* qualifier,
                        std::uint16_t flag, DbTableInfo*** tables, std::uint32_t* count, DbErrorInfo** error);
 DbErr DbFreeTableList(std::uint32_t* count, DbTableInfo** tables);  // the count comes by its address here
 DbErr DbFetchTableInfo(DbHandle connection, const char16_t* name, DbTableInfo** table, DbErrorInfo** error);

@@ -122,16 +122,16 @@ struct DbFetchTableInfoOptions {
 static_assert(sizeof(DbFetchTableInfoOptions) == 16 && offsetof(DbFetchTableInfoOptions, flag) == 8);
 
 // A level above tables, such as a catalogue or an owner. The engine passes a path of them as a
-// chain: each node is the only child of its parent.
-struct DbQualifierNode {
+// chain, in which each node is the only child of its parent, and hands over the innermost.
+struct DbNameList {
   std::uint32_t structSize = 48;
   char16_t* name = nullptr;
-  DbQualifierNode* parent = nullptr;  // not owned
+  DbNameList* parent = nullptr;  // not owned
   std::uint32_t childCount = 0;
-  DbQualifierNode** children = nullptr;
-  char16_t* secondText = nullptr;
+  DbNameList** children = nullptr;
+  char16_t* description = nullptr;
 };
-static_assert(sizeof(DbQualifierNode) == 48 && offsetof(DbQualifierNode, secondText) == 40);
+static_assert(sizeof(DbNameList) == 48 && offsetof(DbNameList, description) == 40);
 
 struct DbTableInfo {
   std::uint32_t structSize = 136;
