@@ -1,0 +1,34 @@
+#pragma once
+
+#include <span>
+#include <string>
+#include <string_view>
+
+namespace tv {
+
+struct LikeWildcards {
+  char16_t single;
+  char16_t any;
+  char16_t escape;  // makes the character behind it an ordinary one
+};
+inline constexpr LikeWildcards sqlWildcards{u'_', u'%', u'\\'};
+
+// Whether the whole text matches. A run of any characters that does not end the pattern only
+// matches while text is left: "a%%" needs two characters.
+bool MatchLikePattern(std::u16string_view text, std::u16string_view pattern, bool isCaseSensitive,
+                      const LikeWildcards& wildcards);
+
+// Puts the arguments in place of %1, %2 and so on.
+void SubstituteMessageArguments(std::u16string& text, std::span<const std::u16string> arguments);
+
+struct SplitText {
+  std::u16string_view before;  // the whole text when there is no separator
+  std::u16string_view after;
+  bool isFound;
+};
+// Splits at the first separator, or at the last one.
+SplitText SplitString(std::u16string_view text, char16_t separator, bool fromEnd = false);
+
+bool HasPrefix(std::u16string_view text, std::u16string_view prefix, bool isCaseSensitive);
+
+}  // namespace tv
