@@ -4,6 +4,7 @@
 #include <tvplatform/registry.h>
 
 #include <iostream>
+#include <thread>
 
 #include "driver/search_path.h"
 #include "modules/tvlogger.h"
@@ -35,10 +36,14 @@ class Logging : public testing::Test {
     return result.Failed();
   }
 
+  static void installLoggerFor(RegistryRoot root) {
+    writeRegistryValue(root, loggerKey, u"CommonFiles", GetModuleDirectory(nullptr) + u"test_modules/");
+  }
+
+  // The script stays the same when the engine unloads the logger and loads it again.
   static LoggerScript& installLogger() {
-    const std::u16string folder = GetModuleDirectory(nullptr) + u"test_modules/";
-    writeRegistryValue(RegistryRoot::localMachine, loggerKey, u"CommonFiles", folder);
-    const ModuleHandle module = loadModule(folder + u"tvlogger.dll");
+    installLoggerFor(RegistryRoot::localMachine);
+    const ModuleHandle module = loadModule(GetModuleDirectory(nullptr) + u"test_modules/tvlogger.dll");
     return *reinterpret_cast<GetLoggerScript*>(findExport(module, "getLoggerScript"))();
   }
 };
@@ -46,8 +51,7 @@ class Logging : public testing::Test {
 TEST_F(Logging, StaysSilentWithoutLoggerAndDoesNotLookAgain) {
   inFreshProcess([] {
     // The user's own settings have no say.
-    writeRegistryValue(RegistryRoot::currentUser, loggerKey, u"CommonFiles",
-                       GetModuleDirectory(nullptr) + u"test_modules/");
+    installLoggerFor(RegistryRoot::currentUser);
     LoadLogger();
     LoggerScript& script = installLogger();
     script.assertionsEnabled = true;
@@ -107,6 +111,20 @@ TEST_F(Logging, ReportsAssertionsWhileTheLoggerWantsThem) {
     EXPECT_EQ(evaluations, 1);
     EXPECT_EQ(script.initialized, 2);
     EXPECT_EQ(script.lines.size(), 2u);
+  });
+}
+
+TEST_F(Logging, UnloadsWhileOtherThreadsLog) {
+  inFreshProcess([] {
+    installLoggerFor(RegistryRoot::localMachine);
+    std::jthread other([](std::stop_token stop) {
+      while (!stop.stop_requested()) logRuntimeInfo(0, u"line");
+    });
+    for (int i = 0; i < 100; ++i) {
+      LoadLogger();
+      EXPECT_TRUE(isLoggingLevelEnabled(0));
+      UnloadLogger();
+    }
   });
 }
 
