@@ -1,0 +1,22 @@
+#pragma once
+
+#include <tvplatform/result.h>
+
+// Failures of the engine itself. The error object that comes with one holds the text.
+inline constexpr HRESULT QE_E_LOGON = tv::failureCode(0x80049000);
+inline constexpr HRESULT QE_E_OPEN_FAILED = tv::failureCode(0x80049001);
+inline constexpr HRESULT QE_E_QUERY = tv::failureCode(0x80049002);
+inline constexpr HRESULT QE_E_FIELD = tv::failureCode(0x80049003);
+inline constexpr HRESULT QE_E_CONVERSION = tv::failureCode(0x80049004);
+inline constexpr HRESULT QE_E_NO_DATABASE_DLL = tv::failureCode(0x80049005);
+inline constexpr HRESULT QE_E_READ_ONLY = tv::failureCode(0x80049006);
+inline constexpr HRESULT QE_E_WRITE_ONLY = tv::failureCode(0x80049007);
+inline constexpr HRESULT QE_E_NOT_AVAILABLE = tv::failureCode(0x80049008);
+inline constexpr HRESULT QE_E_CANNOT_REMOVE = tv::failureCode(0x80049009);
+inline constexpr HRESULT QE_E_ROWSET_EMPTY = tv::failureCode(0x80049010);
+inline constexpr HRESULT QE_E_PAST_END = tv::failureCode(0x80049011);
+inline constexpr HRESULT QE_E_CONNECTION_CLOSED = tv::failureCode(0x80049014);
+inline constexpr HRESULT QE_E_COMPRESSION = tv::failureCode(0x80049017);
+inline constexpr HRESULT QE_E_BUSY = tv::failureCode(0x80049204);
+inline constexpr HRESULT QE_E_JOIN = tv::failureCode(0x80049025);
+inline constexpr HRESULT QE_E_FILE = tv::failureCode(0x80049100);

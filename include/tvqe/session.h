@@ -1,0 +1,74 @@
+#pragma once
+
+#include <tvqe/base.h>
+#include <tvqe/errors.h>
+#include <tvqe/properties.h>
+#include <tvqe/range_value.h>
+
+struct IQEClientBindingInfo;
+struct IQEConnection;
+struct IQEConnections;
+struct IQEExplorer;
+struct IQEJoinNode;
+struct IQELink;
+struct IQELinkNode;
+struct IQEParameterValue;
+struct IQEParameterValues;
+struct IQEParameters;
+struct IQEQueryInfo;
+struct IQERangeInfoNode;
+struct IQERowset;
+struct IQESessionLoader;
+struct IQESessionSaver;
+struct IQESummaryField;
+struct IQETopNInfo;
+
+enum QEMatchConnectionOptionEnum : std::int32_t {
+  QEMatchConnection_Default = 0,
+  QEMatchConnection_MatchAuthentication = 1,
+};
+
+enum QESaveFormatEnum : std::int32_t;
+
+// Where a host begins: create "QueryEngine.QESession". Everything else is made by a session, keeps it
+// alive, and reports its errors in the session's language.
+struct IQESession : IQEBase {
+  using Parent = IQEBase;
+  static constexpr GUID iid = tv::guid("B7E8605D-329E-11D4-AAA2-00902741F1FC");
+
+  virtual HRESULT get_LanguageCode(BSTR* code) = 0;
+  virtual HRESULT put_LanguageCode(BSTR code) = 0;
+  virtual HRESULT get_Connections(IQEConnections** connections) = 0;
+  virtual HRESULT get_Properties(IQEProperties** properties) = 0;
+  virtual HRESULT get_DatabaseExplorer(IQEExplorer** explorer) = 0;
+  virtual HRESULT FindMatchingConnection(IQEConnection* connection, QEMatchConnectionOptionEnum options,
+                                         IQEConnection** match) = 0;
+  virtual HRESULT CreateConnection(IQEConnection** connection) = 0;
+  virtual HRESULT CreateProperty(IQEProperty** property) = 0;
+  virtual HRESULT CreateRangeValue(IQERangeValue** range) = 0;
+  virtual HRESULT CreateSummaryField(IQESummaryField** field) = 0;
+  virtual HRESULT CreateQueryInfo(IQEQueryInfo** query) = 0;
+  virtual HRESULT CreateRangeInfoNode(IQERangeInfoNode** node) = 0;
+  virtual HRESULT CreateJoinNode(IQEJoinNode** node) = 0;
+  virtual HRESULT CreateLinkNode(IQELinkNode** node) = 0;
+  virtual HRESULT CreateLink(IQELink** link) = 0;
+  virtual HRESULT CreateSessionSaver(IQESessionSaver** saver) = 0;
+  virtual HRESULT CreateSessionLoader(IQESessionLoader** loader) = 0;
+  virtual HRESULT CreateParameterValue(IQEParameterValue** value) = 0;
+  virtual HRESULT LoadRowset(VARIANT data, QESaveFormatEnum format, IQERowset** rowset) = 0;
+  virtual HRESULT get_Errors(IQEErrors** errors) = 0;
+  virtual HRESULT NewDatabaseDllInstalled() = 0;
+  virtual HRESULT CreateParameterValues(IQEParameterValues** values) = 0;
+  virtual HRESULT CreateSemlarViewConnection(BSTR infoObjectId, IQEConnection** connection) = 0;
+  virtual HRESULT put_EnterpriseSessionManager(IUnknown* manager) = 0;
+  virtual HRESULT CreateConnections(IQEConnections** connections) = 0;
+  virtual HRESULT CreateClientBindingInfo(std::int64_t bufferLocation, std::int32_t bufferSize, BSTR fieldName,
+                                          IQEClientBindingInfo** info) = 0;
+  virtual HRESULT CreateTopNInfo(IQETopNInfo** info) = 0;
+  virtual HRESULT CreateParameters(IQEParameters** parameters) = 0;
+
+  using Members =
+      tv::Members<&IQESession::get_LanguageCode, &IQESession::put_LanguageCode, 3, &IQESession::get_Properties, 7,
+                  &IQESession::CreateProperty, &IQESession::CreateRangeValue, 19, &IQESession::get_Errors,
+                  &IQESession::NewDatabaseDllInstalled>;
+};
