@@ -12,7 +12,7 @@ using CreateFunction = HRESULT(IUnknown* outer, const GUID& iid, void** object);
 template <class Class>
 HRESULT createAlone(IUnknown* outer, const GUID& iid, void** object) {
   if (outer) return CLASS_E_NOAGGREGATION;
-  return ComPtr<Class>(new Class)->QueryInterface(iid, object);
+  return make<Class>()->QueryInterface(iid, object);
 }
 
 template <class Class>
@@ -20,7 +20,7 @@ HRESULT createAggregable(IUnknown* outer, const GUID& iid, void** object) {
   if (!outer) return createAlone<Class>(nullptr, iid, object);
   // The outer object must get hold of the part itself, not of an interface that leads back to it.
   if (iid != IUnknown::iid) return CLASS_E_NOAGGREGATION;
-  *object = ComPtr<IUnknown>((new Aggregated<Class>(outer))->inner()).detach();
+  *object = Aggregated<Class>::make(outer).detach();
   return S_OK;
 }
 

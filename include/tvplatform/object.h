@@ -4,7 +4,7 @@
 #include <tvplatform/unknown.h>
 
 #include <atomic>
-#include <type_traits>
+#include <utility>
 
 namespace tv {
 
@@ -33,11 +33,12 @@ constexpr bool answers(const GUID& iid) {
 
 }  // namespace detail
 
-// The base of every class of objects: a reference count and QueryInterface from the list of the
-// interfaces. IUnknown is that of the first one. An object is made with count 0, and the maker
-// takes the first reference.
+// The base of every class of objects: a reference count and QueryInterface from the list of its
+// interfaces, each a plain interface or a class that implements one. Where several extend the same
+// interface, the first one answers for it. An object is made with count 0, see make(). A class may
+// override Release to end its objects in another way.
 template <class First, class... More>
-class ComObject : public First, public More... {
+class __attribute__((visibility("hidden"))) ComObject : public First, public More... {
  public:
   ComObject() { ++ModuleUse::count(); }
   ComObject(const ComObject&) = delete;
@@ -45,7 +46,7 @@ class ComObject : public First, public More... {
 
   HRESULT QueryInterface(const GUID& iid, void** object) override {
     if (!object) return E_POINTER;
-    *object = iid == IUnknown::iid ? static_cast<First*>(this) : find<First, More...>(iid);
+    *object = iid == IUnknown::iid ? unknown() : find<First, More...>(iid);
     if (!*object) return E_NOINTERFACE;
     this->AddRef();
     return S_OK;
@@ -53,9 +54,15 @@ class ComObject : public First, public More... {
   std::uint32_t AddRef() override { return ++references_; }
   std::uint32_t Release() override {
     const std::uint32_t left = --references_;
-    if (left == 0) delete this;
+    if (left == 0) {
+      references_ = 1;  // destructors may lend the object out once more
+      delete this;
+    }
     return left;
   }
+
+  // The pointer that identifies the object.
+  IUnknown* unknown() { return static_cast<First*>(this); }
 
  protected:
   virtual ~ComObject() { --ModuleUse::count(); }
@@ -64,30 +71,34 @@ class ComObject : public First, public More... {
 
  private:
   template <class Interface, class... Rest>
-  void* find(const GUID& iid) {
+  IUnknown* find(const GUID& iid) {
     if (detail::answers<Interface>(iid)) return static_cast<Interface*>(this);
     if constexpr (sizeof...(Rest) > 0) return find<Rest...>(iid);
     return nullptr;
   }
 };
 
+// A new object with its first reference.
+template <class Class, class... Arguments>
+ComPtr<Class> make(Arguments&&... arguments) {
+  return ComPtr<Class>(new Class(std::forward<Arguments>(arguments)...));
+}
+
 // Put into a class's list, tells hosts that failures of the main interface leave error information.
 template <class Main>
 struct ErrorInfoFor : ISupportErrorInfo {
-  using Parent = ISupportErrorInfo;
   HRESULT InterfaceSupportsErrorInfo(const GUID& iid) override { return iid == Main::iid ? S_OK : S_FALSE; }
 };
 
-// A Class that is part of another object: its interfaces hand every IUnknown call to the outer
-// object, and the outer object holds it by the unknown that inner() gives.
+// An object of Class that is part of another one: its interfaces hand every IUnknown call to the
+// outer object, which holds it by the unknown that make() gives.
 template <class Class>
 class Aggregated final : public Class {
  public:
   template <class... Arguments>
-  explicit Aggregated(IUnknown* outer, Arguments&&... arguments)
-      : Class(std::forward<Arguments>(arguments)...), outer_(outer) {}
-
-  IUnknown* inner() { return &inner_; }
+  static ComPtr<IUnknown> make(IUnknown* outer, Arguments&&... arguments) {
+    return ComPtr<IUnknown>(&(new Aggregated(outer, std::forward<Arguments>(arguments)...))->inner_);
+  }
 
   HRESULT QueryInterface(const GUID& iid, void** object) override { return outer_->QueryInterface(iid, object); }
   std::uint32_t AddRef() override { return outer_->AddRef(); }
@@ -115,6 +126,10 @@ class Aggregated final : public Class {
     Aggregated& object_;
     std::atomic<std::uint32_t> references_{0};
   };
+
+  template <class... Arguments>
+  explicit Aggregated(IUnknown* outer, Arguments&&... arguments)
+      : Class(std::forward<Arguments>(arguments)...), outer_(outer) {}
 
   IUnknown* outer_;  // not counted: it owns this object
   Inner inner_{*this};

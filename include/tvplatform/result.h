@@ -27,8 +27,10 @@ inline constexpr HRESULT E_OUTOFMEMORY = tv::failureCode(0x8007000E);
 inline constexpr HRESULT E_INVALIDARG = tv::failureCode(0x80070057);
 
 inline constexpr HRESULT DISP_E_MEMBERNOTFOUND = tv::failureCode(0x80020003);
+inline constexpr HRESULT DISP_E_PARAMNOTFOUND = tv::failureCode(0x80020004);
 inline constexpr HRESULT DISP_E_TYPEMISMATCH = tv::failureCode(0x80020005);
 inline constexpr HRESULT DISP_E_UNKNOWNNAME = tv::failureCode(0x80020006);
+inline constexpr HRESULT DISP_E_NONAMEDARGS = tv::failureCode(0x80020007);
 inline constexpr HRESULT DISP_E_BADVARTYPE = tv::failureCode(0x80020008);
 inline constexpr HRESULT DISP_E_EXCEPTION = tv::failureCode(0x80020009);
 inline constexpr HRESULT DISP_E_OVERFLOW = tv::failureCode(0x8002000A);

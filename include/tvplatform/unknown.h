@@ -78,15 +78,15 @@ class ComPtr {
 };
 
 // The object's interface T, or null when it has none.
-template <class T>
-ComPtr<T> query(IUnknown* object) {
+template <class T, class Object>
+ComPtr<T> query(Object* object) {
   ComPtr<T> result;
   if (object && FAILED(object->QueryInterface(T::iid, result.putVoid()))) return nullptr;
   return result;
 }
-template <class T, class U>
-ComPtr<T> query(const ComPtr<U>& object) {
-  return query<T>(static_cast<IUnknown*>(object.get()));
+template <class T, class Object>
+ComPtr<T> query(const ComPtr<Object>& object) {
+  return query<T>(object.get());
 }
 
 }  // namespace tv

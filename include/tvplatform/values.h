@@ -123,9 +123,11 @@ class Variant : public VARIANT {
   explicit Variant(const char16_t* text) : Variant(std::u16string_view(text)) {}
   explicit Variant(Bstr text) : Variant() { set(VT_BSTR).bstrVal = text.detach(); }
   explicit Variant(const DECIMAL& value) : Variant() { setDecimal(*this, value); }
-  explicit Variant(IUnknown* object) : Variant() {
+  template <class T>
+  requires std::is_convertible_v<T*, IUnknown*>
+  explicit Variant(T* object) : Variant() {
     if (object) object->AddRef();
-    set(VT_UNKNOWN).punkVal = object;
+    set(std::is_convertible_v<T*, IDispatch*> ? VT_DISPATCH : VT_UNKNOWN).punkVal = object;
   }
   // An array of the given element type.
   Variant(SafeArray array, VARTYPE elementType) : Variant() {
