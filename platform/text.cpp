@@ -8,6 +8,8 @@
 #include <charconv>
 #include <limits>
 
+#include "number_text.h"
+
 namespace tv {
 namespace {
 
@@ -123,7 +125,10 @@ std::u16string toText(std::uint64_t number, int radix) {
   return digits;
 }
 
-std::u16string toText(double number) { return formatNumber(number); }
+std::u16string toText(double number) {
+  char digits[32];
+  return std::u16string(digits, writeNumber(digits, number));
+}
 
 std::optional<std::int64_t> leadingInteger(std::u16string_view text) {
   text = trimLeft(text);

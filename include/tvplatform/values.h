@@ -146,7 +146,7 @@ class Variant : public VARIANT {
     return *this;
   }
 
-  static Variant date(DATE value) {
+  static Variant fromDate(DATE value) {
     Variant result;
     result.set(VT_DATE).date = value;
     return result;
