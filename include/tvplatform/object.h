@@ -35,8 +35,8 @@ constexpr bool answers(const GUID& iid) {
 
 // The base of every class of objects: a reference count and QueryInterface from the list of its
 // interfaces, each a plain interface or a class that implements one. Where several extend the same
-// interface, the first one answers for it. An object is made with count 0, see make(). A class may
-// override Release to end its objects in another way.
+// interface, the first one answers for it. An object is born with one reference, which make() hands to
+// the caller. A class may override Release to end its objects in another way.
 template <class First, class... More>
 class __attribute__((visibility("hidden"))) ComObject : public First, public More... {
  public:
@@ -67,7 +67,7 @@ class __attribute__((visibility("hidden"))) ComObject : public First, public Mor
  protected:
   virtual ~ComObject() { --ModuleUse::count(); }
 
-  std::atomic<std::uint32_t> references_{0};
+  std::atomic<std::uint32_t> references_{1};
 
  private:
   template <class Interface, class... Rest>
@@ -81,7 +81,7 @@ class __attribute__((visibility("hidden"))) ComObject : public First, public Mor
 // A new object with its first reference.
 template <class Class, class... Arguments>
 ComPtr<Class> make(Arguments&&... arguments) {
-  return ComPtr<Class>(new Class(std::forward<Arguments>(arguments)...));
+  return ComPtr<Class>::take(new Class(std::forward<Arguments>(arguments)...));
 }
 
 // Put into a class's list, tells hosts that failures of the main interface leave error information.

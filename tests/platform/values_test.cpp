@@ -30,7 +30,7 @@ TEST(BstrTest, TakesNull) {
 }
 
 TEST(VariantTest, CopiesOwnWhatTheyHold) {
-  const ComPtr<Thing> thing(new Thing);
+  const auto thing = make<Thing>();
   {
     const Variant text(u"abc");
     const Variant copy(text);
@@ -116,7 +116,7 @@ TEST(SafeArrayTest, RefusesWhatCannotBe) {
 }
 
 TEST(SafeArrayTest, OwnsAndCopiesItsElements) {
-  const ComPtr<Thing> thing(new Thing);
+  const auto thing = make<Thing>();
   {
     SafeArray texts(SafeArrayCreateVector(VT_BSTR, 5, 2));
     ArrayAccess<BSTR>(texts.get())[1] = Bstr(u"text").detach();
