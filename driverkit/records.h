@@ -20,10 +20,11 @@ char16_t* DbCopyString(const char16_t* text);  // null gives null
 void setText(char16_t*& field, std::u16string_view text);
 inline std::u16string_view textOf(const char16_t* field) { return field ? field : std::u16string_view{}; }
 
-// Trees with links between their nodes, and the query that holds them, are built once and moved.
+// Nodes that point at their parents must stay where they are: join_tree.h holds them.
 template <class R>
-concept CopyableRecord =
-    !std::same_as<R, DbLinkTreeNode> && !std::same_as<R, DbJoinTreeNode> && !std::same_as<R, DbQueryDefinition>;
+concept MovableRecord = !std::same_as<R, DbLinkTreeNode> && !std::same_as<R, DbJoinTreeNode>;
+template <class R>
+concept CopyableRecord = MovableRecord<R> && !std::same_as<R, DbQueryDefinition>;
 
 // Makes a deep copy in `to`, which must own nothing yet. Fields that the writer of `from` didn't know
 // keep their initial values, and so does everything when `from` is null. What the contract promises to
@@ -49,22 +50,22 @@ class Owned {
   }
   explicit Owned(const R* source) requires CopyableRecord<R> { copyRecord(record_, source); }
   Owned(const Owned& other) requires CopyableRecord<R> : Owned(&other.record_) {}
-  Owned(Owned&& other) noexcept : record_(std::exchange(other.record_, R{})) {}
+  Owned(Owned&& other) noexcept requires MovableRecord<R> : record_(std::exchange(other.record_, R{})) {}
   ~Owned() { freeRecord(record_); }
 
-  Owned& operator=(Owned other) noexcept {
+  Owned& operator=(Owned other) noexcept requires MovableRecord<R> {
     std::swap(record_, other.record_);
     return *this;
   }
 
   // Takes over a record that release() gave.
-  static Owned take(R* record) {
+  static Owned take(R* record) requires MovableRecord<R> {
     Owned owned{Empty{}};
     if (record) owned.record_ = *std::unique_ptr<R>(record);
     return owned;
   }
   // Gives the record away on the heap, for another record to own or for the other side of the contract.
-  R* release() {
+  R* release() requires MovableRecord<R> {
     R* record = new R(record_);
     record_ = R{};
     return record;

@@ -6,6 +6,8 @@
 
 struct DbJoinTreeNode;
 
+enum DbLinkNodeKind : std::uint32_t { DbLinkNode_Operator = 0, DbLinkNode_Operand = 1, DbLinkNode_Unset = 2 };
+
 // The condition that links the two sides of a join: comparisons of operands, combined by AND and OR.
 struct DbLinkTreeNode {
   static constexpr std::uint32_t fromSide = 1;
@@ -22,11 +24,13 @@ struct DbLinkTreeNode {
   std::uint16_t fromSideWalked = 0;
   std::uint16_t toSideWalked = 0;
   std::uint16_t operatorWalked = 0;
-  std::uint32_t nodeKind = 2;  // 0 operator, 1 operand, 2 not yet set
+  std::uint32_t nodeKind = DbLinkNode_Unset;
   std::uint64_t reserved = 0;
 };
 static_assert(sizeof(DbLinkTreeNode) == 80 && offsetof(DbLinkTreeNode, joinNode) == 48 &&
               offsetof(DbLinkTreeNode, fromSideWalked) == 56 && offsetof(DbLinkTreeNode, nodeKind) == 64);
+
+enum DbJoinNodeKind : std::uint32_t { DbJoinNode_Join = 0, DbJoinNode_Table = 1, DbJoinNode_Unset = 2 };
 
 // How the tables are joined: inner nodes join two subtrees, leaves are tables.
 struct DbJoinTreeNode {
@@ -41,8 +45,8 @@ struct DbJoinTreeNode {
   std::uint16_t firstSideWalked = 0;
   std::uint16_t secondSideWalked = 0;
   std::uint16_t joinWalked = 0;
-  std::uint32_t nodeKind = 2;  // 0 join, 1 table, 2 not yet set
-  void* userData = nullptr;    // the engine's
+  std::uint32_t nodeKind = DbJoinNode_Unset;
+  void* userData = nullptr;  // the engine's
   std::uint16_t flag = 0;
 };
 static_assert(sizeof(DbJoinTreeNode) == 88 && offsetof(DbJoinTreeNode, firstSideWalked) == 56 &&
