@@ -1,13 +1,12 @@
 #include <tvplatform/classes.h>
 #include <tvplatform/module.h>
+#include <tvplatform/process_wide.h>
 #include <tvplatform/registry.h>
 
 #include <cstdio>
 #include <map>
 #include <mutex>
 #include <optional>
-
-#include "process_wide.h"
 
 using tv::ComPtr;
 using tv::RegistryRoot;

@@ -1,4 +1,5 @@
 #include <tvplatform/memory.h>
+#include <tvplatform/process_wide.h>
 
 #include <algorithm>
 #include <cstdint>
@@ -6,8 +7,6 @@
 #include <mutex>
 #include <optional>
 #include <unordered_map>
-
-#include "process_wide.h"
 
 // A handle is the address of its block: blocks never move, so locking one only checks the handle.
 namespace {

@@ -1,6 +1,7 @@
 #include <fcntl.h>
 #include <sys/file.h>
 #include <tvplatform/files.h>
+#include <tvplatform/process_wide.h>
 #include <tvplatform/registry.h>
 #include <tvplatform/text.h>
 #include <unistd.h>
@@ -10,8 +11,6 @@
 #include <map>
 #include <mutex>
 #include <optional>
-
-#include "process_wide.h"
 
 // A store is one text file, read anew for every look-up, so that all processes see each change:
 //

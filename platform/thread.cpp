@@ -1,3 +1,4 @@
+#include <tvplatform/process_wide.h>
 #include <tvplatform/thread.h>
 #include <unistd.h>
 
@@ -6,8 +7,6 @@
 #include <memory>
 #include <mutex>
 #include <unordered_map>
-
-#include "process_wide.h"
 
 namespace tv {
 namespace {
