@@ -8,8 +8,8 @@
 //   DbFreeErrorInfo. The texts reach the user: name what went wrong and what to do, never a secret.
 // - Connections, rowsets, bindings and bookmarks are the driver's own values; 0 means none. Close
 //   and free calls may come after the connection was logged off, and must do no harm then.
-// - A driver whose IsThreadSafe is missing or answers 0 is called on one thread only. Whatever it
-//   answers, cancel calls may come from any thread, while another call is running.
+// - A driver whose IsThreadSafe is missing or answers 0 is called on one thread only, one call at a
+//   time. Whatever it answers, cancel calls may come from any thread, while another call is running.
 
 #include <tvplatform/variant.h>
 #include <tvqe/driver_query.h>
@@ -106,10 +106,10 @@ extern "C" {
 
 // ---- Start and stop ----
 
-std::int32_t IsThreadSafe();
-std::int32_t InitPerThread();    // once on each thread that calls the driver, before its other calls
-std::int32_t UninitPerThread();  // when the last user of the driver on that thread is done
-void DbForceInitialize();
+std::int32_t IsThreadSafe();     // asked once, when the driver has been loaded
+std::int32_t InitPerThread();    // on each thread where a connection starts to use the driver
+std::int32_t UninitPerThread();  // when the last one that did so on that thread is done
+void DbForceInitialize();        // before DbInitialize, on the thread of the first caller and on the driver's own
 DbErr DbInitialize(const DbDriverInfo* info, const char16_t* language, DbErrorInfo** error);
 DbErr DbTerminate(const char16_t* language, DbErrorInfo** error);
 DbErr DbGetInfo(DbHandle connection, std::uint32_t code, std::uint32_t* answer, DbErrorInfo** error);
