@@ -1,0 +1,92 @@
+#include "driver/db_dll_module.h"
+
+#include <tvplatform/module.h>
+#include <tvplatform/process_wide.h>
+#include <tvplatform/text.h>
+
+#include <array>
+#include <map>
+#include <unordered_map>
+
+#include "core/logging.h"
+#include "core/messages.h"
+#include "core/texts.h"
+#include "driver/search_path.h"
+
+namespace tv {
+namespace {
+
+struct Modules {
+  std::mutex mutex;  // held while a module is loaded, so that no file is loaded twice
+  std::map<std::u16string, std::shared_ptr<DbDllModule>, LessNoCase> byName;  // null for a failed load
+};
+
+// How many users each module has on this thread.
+thread_local std::unordered_map<const DbDllModule*, int> threadUsers;
+
+}  // namespace
+
+std::shared_ptr<DbDllModule> DbDllModule::load(std::u16string_view dllName, std::u16string_view searchPath) {
+  const ModuleHandle handle = LoadLibraryOnSearchPath(dllName, searchPath);
+  if (!handle) return nullptr;
+  auto module = std::make_shared<DbDllModule>();
+  DriverExports& exports = module->exports;
+#define TV_FIND(name) exports.name = reinterpret_cast<decltype(exports.name)>(findExport(handle, #name));
+  TV_DRIVER_EXPORTS(TV_FIND)
+#undef TV_FIND
+  module->isThreadSafe = exports.IsThreadSafe && exports.IsThreadSafe();
+  return module;
+}
+
+DbErr DbDllModule::initPerThread() {
+  if (!exports.InitPerThread) return DbErr_NoError;
+  if (threadUsers[this]++ > 0) return DbErr_NoError;
+  const std::lock_guard lock(hooksMutex_);
+  [[maybe_unused]] const bool isInitialized = exports.InitPerThread();
+  TV_ASSERT(isInitialized);
+  return DbErr_NoError;
+}
+
+DbErr DbDllModule::uninitPerThread() {
+  if (!exports.UninitPerThread) return DbErr_NoError;
+  const auto users = threadUsers.find(this);
+  TV_ASSERT(users != threadUsers.end());
+  if (users == threadUsers.end()) return DbErr_Unexpected;
+  if (--users->second > 0) return DbErr_NoError;
+  threadUsers.erase(users);
+  const std::lock_guard lock(hooksMutex_);
+  [[maybe_unused]] const bool isUninitialized = exports.UninitPerThread();
+  TV_ASSERT(isUninitialized);
+  return DbErr_NoError;
+}
+
+DbErr GetDbDllModule(std::u16string_view dllName, std::u16string_view searchPath, std::u16string_view language,
+                     std::shared_ptr<DbDllModule>& module, Owned<DbErrorInfo>* error) {
+  auto& modules = processWide<Modules>();
+  const std::lock_guard lock(modules.mutex);
+  auto found = modules.byName.find(dllName);
+  if (found == modules.byName.end()) {
+    found = modules.byName.emplace(dllName, DbDllModule::load(dllName, searchPath)).first;
+  }
+  module = found->second;
+  return module ? DbErr_NoError : reportDllNotLoaded(dllName, language, error);
+}
+
+DbErr RefreshDbDllModules() {
+  auto& modules = processWide<Modules>();
+  const std::lock_guard lock(modules.mutex);
+  std::erase_if(modules.byName, [](const auto& module) { return !module.second; });
+  return DbErr_NoError;
+}
+
+DbErr reportDllNotLoaded(std::u16string_view dllName, std::u16string_view language, Owned<DbErrorInfo>* error) {
+  std::u16string text = loadMessage(message::databaseDllNotLoaded, language);
+  if (!error || text.empty()) return DbErr_DllNotLoaded;
+  SubstituteMessageArguments(text, std::array{std::u16string(dllName)});
+  *error = {};
+  (*error)->status = DbErr_DllNotLoaded;
+  setText((*error)->message, text);
+  return DbErr_DllNotLoaded;
+}
+
+}  // namespace tv

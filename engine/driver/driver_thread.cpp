@@ -1,0 +1,150 @@
+#include "driver/driver_thread.h"
+
+#include <algorithm>
+
+namespace tv {
+
+struct DriverThread::Request {
+  const void* caller;
+  const std::function<void()>& function;
+  bool hasRun = false;
+  std::exception_ptr exception{};
+  Event done{};
+
+  bool wait() {
+    done.wait();
+    if (exception) std::rethrow_exception(exception);
+    return hasRun;
+  }
+};
+
+thread_local const DriverThread* DriverThread::current_ = nullptr;
+
+DriverThread::DriverThread() : thread_([this] { serve(); }) {}
+
+DriverThread::~DriverThread() {
+  stop();
+  join();
+}
+
+bool DriverThread::run(const void* caller, const std::function<void()>& function) {
+  if (isCurrent()) {
+    function();
+    return true;
+  }
+  Request request{caller, function};
+  if (!post(request, false)) {
+    ended_.wait();
+    return false;
+  }
+  return request.wait();
+}
+
+bool DriverThread::runUnlessBusy(const void* caller, const std::function<void()>& function) {
+  Request request{caller, function};
+  return post(request, true) && request.wait();
+}
+
+bool DriverThread::post(Request& request, bool unlessBusy) {
+  const auto isSameCaller = [&](const Request* other) { return other->caller == request.caller; };
+  {
+    const std::lock_guard lock(mutex_);
+    if (isStopping_) return false;
+    if (unlessBusy && (busyFor_ == request.caller || std::ranges::any_of(requests_, isSameCaller))) return false;
+    requests_.push_back(&request);
+  }
+  wake_.notify_one();
+  return true;
+}
+
+bool DriverThread::add(Reader& reader, const void* caller) {
+  {
+    const std::lock_guard lock(mutex_);
+    if (isStopping_) return false;
+    reader.caller_ = caller;
+    reader.mayRead_ = true;
+    readers_.push_back(&reader);
+  }
+  wake_.notify_one();
+  return true;
+}
+
+void DriverThread::remove(Reader& reader) {
+  run(nullptr, [&] {
+    const std::lock_guard lock(mutex_);
+    std::erase(readers_, &reader);
+  });
+}
+
+void DriverThread::wake(Reader& reader) {
+  {
+    const std::lock_guard lock(mutex_);
+    reader.mayRead_ = true;
+  }
+  wake_.notify_one();
+}
+
+void DriverThread::stop() {
+  {
+    const std::lock_guard lock(mutex_);
+    isStopping_ = true;
+  }
+  wake_.notify_one();
+}
+
+void DriverThread::join() {
+  if (thread_.joinable()) thread_.join();
+}
+
+void DriverThread::serve() {
+  current_ = this;
+  CoInitialize(nullptr);
+  std::unique_lock lock(mutex_);
+  while (!isStopping_) {
+    // Requests go first, but those that come meanwhile can't keep the readers from getting on.
+    const std::size_t requests = requests_.size();
+    for (std::size_t i = 0; i < requests && !isStopping_; ++i) runNextRequest(lock);
+    if (isStopping_) break;
+    // The lock was held since the queue was found empty, unless something was done.
+    if (!readAhead(lock) && requests == 0) wake_.wait(lock);
+  }
+  lock.unlock();
+  // Nothing is added any more.
+  for (Reader* reader : readers_) reader->abandon();
+  CoUninitialize();
+  for (Request* request : requests_) request->done.set();
+  ended_.set();
+}
+
+void DriverThread::runNextRequest(std::unique_lock<std::mutex>& lock) {
+  Request& request = *requests_.front();
+  requests_.pop_front();
+  busyFor_ = request.caller;
+  lock.unlock();
+  try {
+    request.function();
+  } catch (...) {
+    request.exception = std::current_exception();
+  }
+  request.hasRun = true;
+  request.done.set();  // from here on the request may be gone
+  lock.lock();
+  busyFor_ = nullptr;
+}
+
+bool DriverThread::readAhead(std::unique_lock<std::mutex>& lock) {
+  const auto next = std::ranges::find_if(readers_, &Reader::mayRead_);
+  if (next == readers_.end()) return false;
+  Reader& reader = **next;
+  std::rotate(next, next + 1, readers_.end());
+  busyFor_ = reader.caller_;
+  reader.mayRead_ = false;  // first, so that no wake() during the step is lost
+  lock.unlock();
+  const bool mayGoOn = reader.readNext();
+  lock.lock();
+  reader.mayRead_ |= mayGoOn;
+  busyFor_ = nullptr;
+  return true;
+}
+
+}  // namespace tv
