@@ -1,0 +1,91 @@
+#pragma once
+
+#include <tvplatform/values.h>
+
+#include <algorithm>
+#include <functional>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <thread>
+#include <vector>
+
+#include "driverkit/driver.h"
+
+// What a scripted driver does, and what it has seen. Set up before the engine gets to know the driver.
+struct Script {
+  struct Column {
+    std::u16string name;
+    std::uint32_t type = QEStringValue;
+    std::uint32_t size = 0;
+  };
+  struct Table {
+    std::u16string name;
+    std::vector<Column> columns;
+    std::vector<std::vector<tv::Variant>> rows{};
+    std::uint32_t type = 1;                  // QETableTypeEnum
+    std::vector<std::u16string> children{};  // names of tables below this one
+    std::vector<tv::Owned<DbParameterInfo>> parameters{};
+    std::vector<tv::Owned<DbIndexInfo>> indexes{};
+  };
+  struct Call {
+    std::string entryPoint;
+    std::thread::id thread;
+  };
+
+  // A query gives the rows of its first table, with the fields that it asks for; a command text is the
+  // name of a table. Nothing is joined, filtered or sorted.
+  std::vector<Table> tables;
+  std::vector<tv::Owned<DbForeignKeyInfo>> foreignKeys;
+  std::vector<tv::Owned<DbNameList>> qualifiers;
+  std::vector<tv::Owned<DbParameterInfo>> connectionParameters;
+  tv::Owned<DbServerFunctionInfoList> serverFunctions;
+  std::map<std::uint32_t, std::uint32_t> info;  // answers of DbGetInfo
+  std::optional<tv::Owned<DbLogonInfo>> returnedLogon;
+  bool isThreadSafe = false;
+  std::optional<bool> isThreadSafeConnection;
+  bool canGoBack = true;
+  int pendingLogons = 0;      // that many calls answer that the logon goes on
+  int pendingExecutions = 0;  // of each query
+  std::uint32_t score = 0;    // for data files and rowsets to attach to; the latter show the first table
+
+  std::map<std::string, tv::DriverError, std::less<>> failures;  // by entry point
+  // Runs in every call, on its thread. It may wait, or throw a tv::DriverError.
+  std::function<void(std::string_view entryPoint)> onCall;
+  std::function<void(const tv::DriverQuery&)> onQuery;  // of executions and of commands to be built
+
+  // Every call, in order.
+  std::vector<Call> calls() const {
+    const std::lock_guard lock(mutex_);
+    return calls_;
+  }
+  std::ptrdiff_t countCalls(std::string_view entryPoint) const {
+    const std::lock_guard lock(mutex_);
+    return std::ranges::count(calls_, entryPoint, &Call::entryPoint);
+  }
+  void forgetCalls() {
+    const std::lock_guard lock(mutex_);
+    calls_.clear();
+  }
+  bool recordsCalls = true;  // not for long runs
+
+  // ---- For the driver ----
+
+  void record(const char* entryPoint) {
+    if (!recordsCalls) return;
+    const std::lock_guard lock(mutex_);
+    calls_.push_back({entryPoint, std::this_thread::get_id()});
+  }
+  void enter(const char* entryPoint) {
+    record(entryPoint);
+    if (onCall) onCall(entryPoint);
+    const auto failure = failures.find(std::string_view(entryPoint));
+    if (failure != failures.end()) throw failure->second;
+  }
+
+ private:
+  mutable std::mutex mutex_;
+  std::vector<Call> calls_;
+};
