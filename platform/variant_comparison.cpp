@@ -1,3 +1,4 @@
+#include <tvplatform/process_wide.h>
 #include <tvplatform/text.h>
 #include <unicode/coll.h>
 
@@ -6,7 +7,6 @@
 
 #include "element.h"
 #include "number.h"
-#include "process_wide.h"
 #include "result_of.h"
 
 namespace tv {
