@@ -1,5 +1,4 @@
-#include "element.h"
-
+#include <tvplatform/element.h>
 #include <tvplatform/values.h>
 
 namespace tv {

@@ -1,10 +1,11 @@
+#include <tvplatform/element.h>
+
 #include <atomic>
 #include <cstdlib>
 #include <memory>
 #include <span>
 #include <vector>
 
-#include "element.h"
 #include "result_of.h"
 
 namespace {

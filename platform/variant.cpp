@@ -1,8 +1,8 @@
 #include <tvplatform/dispatch.h>
+#include <tvplatform/element.h>
 
 #include <utility>
 
-#include "element.h"
 #include "result_of.h"
 
 namespace {

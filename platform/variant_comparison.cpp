@@ -1,3 +1,4 @@
+#include <tvplatform/element.h>
 #include <tvplatform/process_wide.h>
 #include <tvplatform/text.h>
 #include <unicode/coll.h>
@@ -5,7 +6,6 @@
 #include <cmath>
 #include <memory>
 
-#include "element.h"
 #include "number.h"
 #include "result_of.h"
 

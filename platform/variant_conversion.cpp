@@ -1,5 +1,6 @@
 #include <tvplatform/datetime.h>
 #include <tvplatform/dispatch.h>
+#include <tvplatform/element.h>
 #include <tvplatform/text.h>
 
 #include <algorithm>
@@ -7,7 +8,6 @@
 #include <limits>
 
 #include "date_text.h"
-#include "element.h"
 #include "number.h"
 #include "result_of.h"
 

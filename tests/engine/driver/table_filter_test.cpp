@@ -17,7 +17,8 @@ TEST(TableFilter, LooksAtTypeNameAndOwner) {
   EXPECT_TRUE(TableMatchesFetchOptions(&options, 6, u"Orders", nullptr));
   EXPECT_FALSE(TableMatchesFetchOptions(&options, 1, u"Customers", u"dbo"));
   EXPECT_FALSE(TableMatchesFetchOptions(&options, 1, u"Orders", u"admin"));
-  for (const std::uint32_t type : {0u, 2u, 7u}) EXPECT_FALSE(TableMatchesFetchOptions(&options, type, u"Orders", u"dbo"));
+  for (const std::uint32_t type : {0u, 2u, 7u})
+    EXPECT_FALSE(TableMatchesFetchOptions(&options, type, u"Orders", u"dbo"));
   EXPECT_FALSE(TableMatchesFetchOptions(&options, 1, nullptr, u"dbo"));
   EXPECT_TRUE(TableMatchesFetchOptions(nullptr, 7, u"Orders", nullptr));
 }

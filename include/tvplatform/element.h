@@ -1,0 +1,21 @@
+#pragma once
+
+#include <tvplatform/variant.h>
+
+#include <cstddef>
+
+// Values that stand alone in memory, without a type word of their own: the elements of arrays and
+// what a by-reference VARIANT points to.
+namespace tv {
+
+// 0 for a type that no element can have.
+TVPLATFORM_API std::size_t elementSize(VARTYPE type);
+
+// The element as a VARIANT that owns nothing. Not for elements that are VARIANTs themselves.
+TVPLATFORM_API VARIANT viewElement(VARTYPE type, const void* element);
+
+// The value that a chain of references leads to, as a VARIANT that owns nothing. Throws ResultError
+// for a reference to nothing.
+TVPLATFORM_API VARIANT resolveReferences(const VARIANT& value);
+
+}  // namespace tv
