@@ -91,7 +91,7 @@ TEST_F(ClassTable, KeepsTheModuleInUseWhileAnythingIsHeld) {
 }
 
 TEST_F(ClassTable, MakesAnObjectAsPartOfAnother) {
-  const ComPtr<Outer> outer(new Outer);
+  const auto outer = make<Outer>();
   IUnknown* const identity = outer.get();
   ASSERT_EQ(factoryOf(plainClass)->CreateInstance(identity, IUnknown::iid, outer->part.putVoid()), S_OK);
 
@@ -102,7 +102,7 @@ TEST_F(ClassTable, MakesAnObjectAsPartOfAnother) {
 }
 
 TEST_F(ClassTable, ReportsWhatCannotBeMade) {
-  const ComPtr<Outer> outer(new Outer);
+  const auto outer = make<Outer>();
   const struct {
     GUID classId;
     IUnknown* outer;
