@@ -5,11 +5,11 @@
 
 #include <algorithm>
 
-#include "core/dates.h"
 #include "core/logging.h"
 #include "core/numbers.h"
 #include "core/variants.h"
 #include "driverkit/dates.h"
+#include "driverkit/variant_dates.h"
 
 namespace tv {
 namespace {

@@ -6,8 +6,8 @@
 #include <cmath>
 #include <compare>
 
-#include "core/dates.h"
 #include "core/numbers.h"
+#include "driverkit/variant_dates.h"
 
 namespace tv {
 namespace {

@@ -3,9 +3,9 @@
 #include <array>
 #include <cstring>
 
-#include "core/dates.h"
 #include "core/value_types.h"
 #include "core/variants.h"
+#include "driverkit/variant_dates.h"
 
 namespace tv {
 namespace {

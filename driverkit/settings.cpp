@@ -1,4 +1,4 @@
-#include "core/settings.h"
+#include "driverkit/settings.h"
 
 #include <tvplatform/registry.h>
 

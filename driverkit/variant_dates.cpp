@@ -1,4 +1,4 @@
-#include "core/dates.h"
+#include "driverkit/variant_dates.h"
 
 #include <tvplatform/datetime.h>
 #include <tvplatform/text.h>
@@ -7,8 +7,8 @@
 #include <cmath>
 #include <limits>
 
-#include "core/settings.h"
 #include "driverkit/dates.h"
+#include "driverkit/settings.h"
 
 namespace tv {
 namespace {

@@ -1,4 +1,4 @@
-#include "core/dates.h"
+#include "driverkit/variant_dates.h"
 
 #include <gtest/gtest.h>
 
