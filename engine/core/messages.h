@@ -28,6 +28,8 @@ inline constexpr std::uint32_t rowsetIsClosed = 213;
 inline constexpr std::uint32_t writeOnlyValue = 232;
 inline constexpr std::uint32_t objectNotPersistable = 233;
 inline constexpr std::uint32_t forwardOnlyRowset = 255;
+inline constexpr std::uint32_t connectionNotOpened = 1015;
+inline constexpr std::uint32_t notForThisConnection = 1016;
 inline constexpr std::uint32_t semlarViewNotLoaded = 1022;
 inline constexpr std::uint32_t semlarViewNotProcessed = 1023;
 }  // namespace message

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <tvplatform/dispatch.h>
 #include <tvplatform/unknown.h>
 #include <tvplatform/variant.h>
 

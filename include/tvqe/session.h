@@ -1,32 +1,19 @@
 #pragma once
 
-#include <tvqe/base.h>
-#include <tvqe/errors.h>
-#include <tvqe/properties.h>
+#include <tvqe/connection.h>
 #include <tvqe/range_value.h>
 
 struct IQEClientBindingInfo;
-struct IQEConnection;
-struct IQEConnections;
 struct IQEExplorer;
 struct IQEJoinNode;
 struct IQELink;
 struct IQELinkNode;
 struct IQEParameterValue;
-struct IQEParameterValues;
-struct IQEParameters;
-struct IQEQueryInfo;
 struct IQERangeInfoNode;
-struct IQERowset;
 struct IQESessionLoader;
 struct IQESessionSaver;
 struct IQESummaryField;
 struct IQETopNInfo;
-
-enum QEMatchConnectionOptionEnum : std::int32_t {
-  QEMatchConnection_Default = 0,
-  QEMatchConnection_MatchAuthentication = 1,
-};
 
 enum QESaveFormatEnum : std::int32_t;
 

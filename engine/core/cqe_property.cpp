@@ -1,0 +1,142 @@
+#include "core/cqe_property.h"
+
+#include "core/cqe_properties.h"
+#include "core/driver_values.h"
+#include "core/value_types.h"
+#include "driverkit/records.h"
+
+namespace tv {
+
+namespace {
+
+// Once set, these stay.
+constexpr std::int32_t lastingAttributes = QEPropAttribute_ReadOnlyValue | QEPropAttribute_ReadOnlyMembers |
+                                           QEPropAttribute_Password | QEPropAttribute_SystemProperty |
+                                           QEPropAttribute_InternalProperty;
+
+std::u16string textOf(IQEProperty* property, HRESULT (IQEProperty::*getter)(BSTR*)) {
+  Bstr text;
+  (property->*getter)(text.put());
+  return text.str();
+}
+
+}  // namespace
+
+HRESULT CQEProperty::putMember(std::u16string& member, BSTR text) {
+  if (has(QEPropAttribute_ReadOnlyMembers)) return report(QE_E_READ_ONLY, message::readOnlyProperty);
+  return method([&] { member = view(text); });
+}
+
+HRESULT CQEProperty::get_Value(VARIANT* value) {
+  if (!value) return report(E_POINTER);
+  if (has(QEPropAttribute_Password)) return report(QE_E_WRITE_ONLY, message::writeOnlyValue);
+  return VariantCopyInd(value, &value_);
+}
+
+HRESULT CQEProperty::put_Value(VARIANT value) {
+  if (has(QEPropAttribute_ReadOnlyValue)) return report(QE_E_READ_ONLY, message::readOnlyProperty);
+  return method([&] {
+    Variant copy;
+    // What a by-reference value points to is gone after the call.
+    ThrowIfFailed(VariantCopyInd(&copy, &value));
+    value_.clear();
+    value_ = dataType_ == QEUnknownValue ? std::move(copy) : ConvertRangeValue(dataType_, std::move(copy));
+  });
+}
+
+HRESULT CQEProperty::put_DataType(QEValueTypeEnum type) {
+  if (has(QEPropAttribute_ReadOnlyMembers)) return report(QE_E_READ_ONLY, message::readOnlyProperty);
+  dataType_ = type;
+  return S_OK;
+}
+
+HRESULT CQEProperty::put_Attributes(std::int32_t attributes) {
+  if (has(QEPropAttribute_ReadOnlyMembers)) return report(QE_E_READ_ONLY, message::readOnlyProperty);
+  attributes_ = attributes | (attributes_ & lastingAttributes);
+  return S_OK;
+}
+
+HRESULT CQEProperty::get_ChildProperties(IQEProperties** properties) {
+  if (!properties) return report(E_POINTER);
+  return method([&] {
+    if (!childProperties_)
+      childProperties_ = make<CQEProperties>(sessionLink(), CollectionSettings{.allowDuplicateNames = true});
+    return assignOut(properties, childProperties_);
+  });
+}
+
+void CQEProperty::setUp(std::u16string localizedName, std::u16string description, Variant value,
+                        std::int32_t attributes) {
+  localizedName_ = std::move(localizedName);
+  description_ = std::move(description);
+  value_ = std::move(value);
+  attributes_ = attributes;
+}
+
+ComPtr<CQEProperty> CopyProperty(IQEProperty* source, const SessionLink& session) {
+  auto copy = make<CQEProperty>(session);
+  Variant value;
+  QEValueTypeEnum type = QEUnknownValue;
+  std::int32_t attributes = 0;
+  ComPtr<IQEProperties> children;
+  source->get_Attributes(&attributes);
+  source->get_DataType(&type);
+  source->get_ChildProperties(children.put());
+  if (!(attributes & QEPropAttribute_Password)) source->get_Value(&value);
+
+  copy->put_Name(Bstr(textOf(source, &IQEProperty::get_Name)).get());
+  copy->put_DataType(type);
+  copy->setUp(textOf(source, &IQEProperty::get_LocalizedName), textOf(source, &IQEProperty::get_Description),
+              std::move(value), attributes);
+  if (!children) return copy;
+
+  ComPtr<IQEProperties> copiedChildren;
+  ThrowIfFailed(copy->get_ChildProperties(copiedChildren.put()));
+  for (const auto& child : itemsOf<IQEProperty>(children.get()))
+    copiedChildren->Add(CopyProperty(child.get(), session).get());
+  return copy;
+}
+
+Owned<DbProperty> PropertyToDbProperty(IQEProperty* property, const SessionRef& session) {
+  QEValueTypeEnum type = QEUnknownValue;
+  std::int32_t attributes = 0;
+  Variant value;
+  ComPtr<IQEProperties> children;
+  property->get_DataType(&type);
+  property->get_Attributes(&attributes);
+  property->get_ChildProperties(children.put());
+  if (const auto own = engineObject<CQEProperty>(property)) value = own->value();
+  else property->get_Value(&value);
+
+  Owned<DbProperty> record;
+  setText(record->name, textOf(property, &IQEProperty::get_Name));
+  setText(record->localizedName, textOf(property, &IQEProperty::get_LocalizedName));
+  setText(record->description, textOf(property, &IQEProperty::get_Description));
+  record->valueType = type;
+  record->attributes = static_cast<std::uint32_t>(attributes);
+  *record->value = std::exchange(*RangeValueToDriverValues(value, session), DbValue{});
+  if (!children) return record;
+  Owned<DbPropertyCollection> copies = PropertiesToDbPropertyCollection(children.get(), session);
+  if (copies->count > 0) record->children = copies.release();
+  return record;
+}
+
+void FillPropertyFromDbProperty(const DbProperty& record, IQEProperty* property, const SessionRef& session) {
+  property->put_Name(Bstr(textOf(record.name)).get());
+  property->put_LocalizedName(Bstr(textOf(record.localizedName)).get());
+  property->put_Description(Bstr(textOf(record.description)).get());
+  property->put_DataType(static_cast<QEValueTypeEnum>(record.valueType));
+  if (record.value) {
+    const Variant value = DriverValueToVariant(*record.value, session);
+    ThrowIfFailed(property->put_Value(value));
+  }
+  if (record.children && record.children->count > 0) {
+    ComPtr<IQEProperties> children;
+    ThrowIfFailed(property->get_ChildProperties(children.put()));
+    AddPropertiesFromDbPropertyCollection(*record.children, children.get(), session);
+  }
+  // Last, so that read-only bits don't stand in the way.
+  property->put_Attributes(static_cast<std::int32_t>(record.attributes));
+}
+
+}  // namespace tv

@@ -1,0 +1,123 @@
+#pragma once
+
+#include <tvplatform/dispatch_members.h>
+#include <tvplatform/object.h>
+#include <tvplatform/values.h>
+#include <tvqe/session.h>
+
+#include <new>
+#include <type_traits>
+
+#include "core/errors.h"
+#include "core/object_tree.h"
+
+namespace tv {
+
+// Fills an out argument. A null one is the caller's mistake.
+template <class T>
+HRESULT assignOut(T* out, const std::type_identity_t<T>& value) {
+  if (!out) return E_POINTER;
+  *out = value;
+  return S_OK;
+}
+inline HRESULT assignOut(BSTR* out, std::u16string_view text) {
+  if (!out) return E_POINTER;
+  *out = Bstr(text).detach();
+  return S_OK;
+}
+template <class Interface, class Object>
+HRESULT assignOut(Interface** out, const ComPtr<Object>& object) {
+  if (!out) return E_POINTER;
+  ComPtr<Interface>(object).copyTo(out);
+  return S_OK;
+}
+
+// What an object of the engine is besides its interface: its session, and the way its failures are
+// reported.
+class QEBase {
+ public:
+  // Only the engine asks objects for this one, see engineObject.
+  static constexpr GUID iid = tv::guid("5D0A3C59-6E0E-4B57-9E0B-1B6B6D3F7C21");
+
+  SessionRef session() const { return session_.lock(); }
+  const SessionLink& sessionLink() const { return session_; }
+
+  HRESULT report(HRESULT result, std::uint32_t messageId = 0, std::u16string argument = {},
+                 std::source_location place = std::source_location::current()) const;
+  std::u16string loadMessageString(std::uint32_t messageId, bool inSessionLanguage = true) const;
+
+ protected:
+  explicit QEBase(SessionLink session) : session_(std::move(session)) {}
+  virtual ~QEBase() = default;
+
+  HRESULT getSession(IQESession** session) const;
+
+  // The edge of a public method: runs its body and turns exceptions into reported results. The body
+  // gives a result, or nothing for S_OK.
+  template <class Body>
+  HRESULT method(Body&& body, std::source_location place = std::source_location::current()) const {
+    try {
+      if constexpr (std::is_void_v<std::invoke_result_t<Body>>) {
+        body();
+        return S_OK;
+      } else {
+        return body();
+      }
+    } catch (...) {
+      return reportCurrentException(place);
+    }
+  }
+
+  // A getter's whole body. The null out pointer is reported.
+  template <class Out, class Value>
+  HRESULT getter(Out* out, const Value& value, std::source_location place = std::source_location::current()) const {
+    if (!out) return report(E_POINTER, 0, {}, place);
+    return method([&] { return assignOut(out, value); }, place);
+  }
+
+ private:
+  HRESULT reportCurrentException(std::source_location place) const;
+
+  SessionLink session_;
+};
+
+// The base of a class with the public interface Main; More are further interfaces. Live, when given,
+// is TreeObject for classes whose objects live in a tree.
+template <template <class...> class Live, class Main, class... More>
+class EngineObjectOf : public Live<Dispatch<Main>, ErrorInfoFor<Main>, More...>, public QEBase {
+ public:
+  HRESULT get_Session(IQESession** session) override { return getSession(session); }
+
+  HRESULT QueryInterface(const GUID& iid, void** object) override {
+    if (iid != QEBase::iid || !object)
+      return Live<Dispatch<Main>, ErrorInfoFor<Main>, More...>::QueryInterface(iid, object);
+    this->AddRef();
+    *object = static_cast<QEBase*>(this);
+    return S_OK;
+  }
+
+ protected:
+  explicit EngineObjectOf(SessionLink session) : QEBase(std::move(session)) {}
+};
+
+// The engine's own object behind an interface; null for a host's object, or one of another class.
+template <class Class>
+ComPtr<Class> engineObject(IUnknown* object) {
+  void* base = nullptr;
+  if (!object || FAILED(object->QueryInterface(QEBase::iid, &base))) return nullptr;
+  const auto reference = ComPtr<IUnknown>::take(object);  // the one that QueryInterface took
+  return ComPtr<Class>(dynamic_cast<Class*>(static_cast<QEBase*>(base)));
+}
+
+template <class Main, class... More>
+class EngineObject : public EngineObjectOf<ComObject, Main, More...> {
+ protected:
+  using EngineObjectOf<ComObject, Main, More...>::EngineObjectOf;
+};
+template <class Main, class... More>
+class EngineTreeObject : public EngineObjectOf<TreeObject, Main, More...> {
+ protected:
+  using EngineObjectOf<TreeObject, Main, More...>::EngineObjectOf;
+};
+
+}  // namespace tv

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <tvplatform/unknown.h>
+
+#include <cstddef>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+namespace tv {
+
+// The items of a collection in their order, found by position, name or object. A name is trimmed and
+// taken without regard to case; of several items with one name the first is found by it, and when
+// that one leaves, the name goes with it.
+class ObjectList {
+ public:
+  // A list that holds no references is for items that something else keeps alive.
+  explicit ObjectList(bool holdsReferences) : holdsReferences_(holdsReferences) {}
+  ~ObjectList() { clear(); }
+  ObjectList(const ObjectList&) = delete;
+  ObjectList& operator=(const ObjectList&) = delete;
+
+  static std::u16string normalizedName(std::u16string_view name);
+
+  std::size_t size() const { return entries_.size(); }
+  IUnknown* at(std::size_t position) const { return entries_[position].item; }
+
+  void add(IUnknown* item, std::u16string_view name);
+  std::optional<std::size_t> findName(std::u16string_view name) const;
+  std::optional<std::size_t> findObject(IUnknown* object) const;
+  void removeAt(std::size_t position);
+  void clear();
+
+ private:
+  struct Entry {
+    IUnknown* item;
+    IUnknown* identity;
+    std::u16string key;  // under which it joined: its name may change later
+  };
+
+  bool holdsReferences_;
+  std::vector<Entry> entries_;
+  std::unordered_map<std::u16string, IUnknown*> identityByKey_;
+};
+
+}  // namespace tv

@@ -1,0 +1,109 @@
+#include "core/object_tree.h"
+
+#include "core/logging.h"
+
+namespace tv {
+
+QEConnectedObject::~QEConnectedObject() {
+  if (disconnectedFromParent_ && parentObject_) parentObject_->identity()->Release();
+}
+
+void QEConnectedObject::addChild(QEConnectedObject* child) {
+  TV_ASSERT(child != nullptr);
+  if (!child) return;
+  if (++child->attachCount_ > 1) {
+    TV_ASSERT(child->parentObject_ == this);
+    return;
+  }
+  // A child that comes back after it was removed gives up its hold on the parent it had.
+  QEConnectedObject* const formerParent = child->disconnectedFromParent_ ? child->parentObject_ : nullptr;
+  child->parentObject_ = this;
+  child->disconnectedFromParent_ = false;
+  child->previousSibling_ = lastChild_;
+  (lastChild_ ? lastChild_->nextSibling_ : firstChild_) = child;
+  lastChild_ = child;
+  changeReferenced(child->referencedInSubtree_);
+  if (formerParent) formerParent->identity()->Release();
+}
+
+bool QEConnectedObject::removeChild(QEConnectedObject* child) {
+  if (!child || child->parentObject_ != this || child->attachCount_ == 0) return false;
+  if (--child->attachCount_ > 0) return false;
+
+  unlink(child);
+  const bool isReferenced = child->isReferenced();
+  if (isReferenced) identity()->AddRef();
+  child->disconnectedFromParent_ = isReferenced;
+  changeReferenced(-child->referencedInSubtree_);
+  if (isReferenced) return false;
+
+  child->parentObject_ = nullptr;
+  child->freeIfUnreferenced();
+  return true;
+}
+
+bool QEConnectedObject::disconnectFromParent(bool releaseParent) {
+  if (isAttached() && parentObject_->removeChild(this)) return true;
+  if (!releaseParent || !disconnectedFromParent_) return false;
+  QEConnectedObject* const formerParent = parentObject_;
+  parentObject_ = nullptr;
+  disconnectedFromParent_ = false;
+  formerParent->identity()->Release();
+  return false;
+}
+
+void QEConnectedObject::becameUnreferenced() {
+  QEConnectedObject* const top = changeReferenced(-1);
+  if (top) top->freeIfUnreferenced();
+}
+
+// Gives the top of the tree when its last reference went.
+QEConnectedObject* QEConnectedObject::changeReferenced(std::int32_t change) {
+  QEConnectedObject* node = this;
+  while (true) {
+    // Once the count is down, another thread may free the node: look up first.
+    QEConnectedObject* const next = node->isAttached() ? node->parentObject_ : nullptr;
+    const std::int32_t left = node->referencedInSubtree_ += change;
+    if (!next) return left == 0 ? node : nullptr;
+    node = next;
+  }
+}
+
+void QEConnectedObject::unlink(QEConnectedObject* child) {
+  (child->previousSibling_ ? child->previousSibling_->nextSibling_ : firstChild_) = child->nextSibling_;
+  (child->nextSibling_ ? child->nextSibling_->previousSibling_ : lastChild_) = child->previousSibling_;
+  child->previousSibling_ = child->nextSibling_ = nullptr;
+}
+
+void QEConnectedObject::freeIfUnreferenced() {
+  // Event sinks take and drop references on objects that are being cleaned up.
+  if (isBeingFreed_ || isReferenced()) return;
+  isBeingFreed_ = true;
+  cleanUpTree();
+  isBeingFreed_ = false;
+  // Someone kept a reference: the last release comes back here.
+  if (!isReferenced()) deleteTree();
+}
+
+void QEConnectedObject::cleanUpTree() {
+  for (QEConnectedObject* child = firstChild_; child;) {
+    QEConnectedObject* const next = child->nextSibling_;
+    child->cleanUpTree();
+    child = next;
+  }
+  cleanUp();
+}
+
+void QEConnectedObject::deleteTree() {
+  isBeingFreed_ = true;
+  while (QEConnectedObject* child = firstChild_) {
+    unlink(child);
+    child->parentObject_ = nullptr;
+    child->deleteTree();
+  }
+  // References taken and dropped while the destructor runs must not free the object again.
+  referenceCount() = 1u << 30;
+  delete this;
+}
+
+}  // namespace tv

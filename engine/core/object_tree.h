@@ -1,0 +1,88 @@
+#pragma once
+
+#include <tvplatform/object.h>
+
+#include <atomic>
+#include <cstdint>
+
+namespace tv {
+
+// A node in a tree of objects: a connection and its tables, a table and its fields. A tree is freed
+// as a whole, children first, once none of its objects is referenced from outside; until then every
+// object of it stays.
+//
+// Each node knows how many referenced objects its subtree holds, so a release costs a walk up the
+// tree, never one through it. The shape of a tree is changed only by the code that owns it.
+class QEConnectedObject {
+ public:
+  // A child may be attached several times by the same parent, and leaves after as many removals.
+  void addChild(QEConnectedObject* child);
+  // True when nobody referred to the child or anything below it, which is then freed. Otherwise it
+  // lives on as a tree of its own, and keeps this parent alive.
+  bool removeChild(QEConnectedObject* child);
+  // True when this object was freed.
+  bool disconnectFromParent(bool releaseParent);
+
+  QEConnectedObject* parent() const { return parentObject_; }
+  bool isReferenced() const { return referencedInSubtree_ > 0; }
+
+ protected:
+  QEConnectedObject() = default;
+  virtual ~QEConnectedObject();
+  QEConnectedObject(const QEConnectedObject&) = delete;
+  QEConnectedObject& operator=(const QEConnectedObject&) = delete;
+
+  // Lets go of what the object holds outside the tree. Runs children first, before any object of
+  // the tree is deleted. It may run again when someone took a new reference meanwhile.
+  virtual void cleanUp() {}
+
+  // The object's count of references left 0, or came back to it.
+  void becameReferenced() { changeReferenced(1); }
+  void becameUnreferenced();
+
+ private:
+  virtual std::atomic<std::uint32_t>& referenceCount() = 0;
+  virtual IUnknown* identity() = 0;
+
+  bool isAttached() const { return parentObject_ && !disconnectedFromParent_; }
+  QEConnectedObject* changeReferenced(std::int32_t change);
+  void unlink(QEConnectedObject* child);
+  void freeIfUnreferenced();
+  void cleanUpTree();
+  void deleteTree();
+
+  QEConnectedObject* parentObject_ = nullptr;
+  bool disconnectedFromParent_ = false;  // then this object holds a reference on its former parent
+  bool isBeingFreed_ = false;
+  std::uint32_t attachCount_ = 0;
+  std::atomic<std::int32_t> referencedInSubtree_{1};  // its maker's reference
+
+  QEConnectedObject* firstChild_ = nullptr;
+  QEConnectedObject* lastChild_ = nullptr;
+  QEConnectedObject* previousSibling_ = nullptr;
+  QEConnectedObject* nextSibling_ = nullptr;
+};
+
+// The base of a class whose objects live in a tree.
+template <class... Interfaces>
+class TreeObject : public ComObject<Interfaces...>, public QEConnectedObject {
+ public:
+  using ComObject<Interfaces...>::ComObject;
+
+  std::uint32_t AddRef() override {
+    const std::uint32_t count = ++this->references_;
+    if (count == 1) becameReferenced();
+    return count;
+  }
+  // Never 0: the object may live on with its tree.
+  std::uint32_t Release() override {
+    if (--this->references_ == 0) becameUnreferenced();
+    return 1;
+  }
+
+ private:
+  std::atomic<std::uint32_t>& referenceCount() final { return this->references_; }
+  IUnknown* identity() final { return this->unknown(); }
+};
+
+}  // namespace tv

@@ -1,0 +1,78 @@
+#pragma once
+
+#include <tvplatform/unknown.h>
+#include <tvqe/errors.h>
+
+#include <memory>
+#include <mutex>
+#include <string>
+
+struct IQESession;
+
+namespace tv {
+
+class SessionContext;
+
+// Outlives its session, and says whether the session is still there.
+struct SessionAnchor {
+  std::mutex lock;
+  SessionContext* session = nullptr;
+};
+
+// What every object needs of its session.
+class SessionContext {
+ public:
+  virtual IQESession* sessionInterface() = 0;
+
+  std::u16string getLanguageCode() const { return languageCode_; }
+
+  // The latest error reported with this session; driver threads report, too.
+  ComPtr<IQEErrors> lastError() const;
+  void setLastError(ComPtr<IQEErrors> error);
+
+ protected:
+  SessionContext() : anchor_(std::make_shared<SessionAnchor>()) { anchor_->session = this; }
+  ~SessionContext() { forget(); }
+  // From now on nobody finds the session by a weak link.
+  void forget();
+
+  std::u16string languageCode_ = u"en";
+  const std::shared_ptr<SessionAnchor> anchor_;
+
+ private:
+  friend class SessionLink;
+  mutable std::mutex lastErrorLock_;
+  ComPtr<IQEErrors> lastError_;
+};
+
+// A session held for the time of a scope; null when there is none.
+class SessionRef {
+ public:
+  SessionRef() = default;
+  explicit SessionRef(SessionContext* session);
+  SessionContext* operator->() const { return session_; }
+  SessionContext* get() const { return session_; }
+  explicit operator bool() const { return session_ != nullptr; }
+
+ private:
+  SessionContext* session_ = nullptr;
+  ComPtr<IUnknown> reference_;
+};
+
+// An object's tie to its session. A counted link keeps the session alive; a weak one, of objects
+// that the session itself keeps, ends with it.
+class SessionLink {
+ public:
+  SessionLink() = default;
+  static SessionLink counted(SessionContext* session);
+  static SessionLink weak(SessionContext* session);
+
+  SessionRef lock() const;
+  bool isCounted() const { return static_cast<bool>(counted_); }
+
+ private:
+  SessionRef counted_;
+  std::shared_ptr<SessionAnchor> anchor_;
+};
+
+}  // namespace tv

@@ -1,0 +1,159 @@
+#pragma once
+
+#include <tvqe/errors.h>
+#include <tvqe/properties.h>
+
+struct IQEExpressionField;
+struct IQEFields;
+struct IQEForeignKeyInfoItems;
+struct IQEParameter;
+struct IQEParameters;
+struct IQEParameterValues;
+struct IQEQueryInfo;
+struct IQERowset;
+struct IQEServerFunctionCategories;
+struct IQETable;
+struct IQETables;
+struct IQTVConnectionInfo;
+struct IQEConnections;
+
+enum QEConnectionStateEnum : std::int32_t {
+  QEConnectionOpen = 0,
+  QEConnectionClosed = 1,
+  QEConnectionOpening = 2,
+  QEConnectionOpenDesignOnly = 3,
+};
+
+enum QEOpenConnectionOptionEnum : std::int32_t {
+  QEOpenConnection_Default = 0,
+  QEOpenConnection_Asynchronous = 1,  // ask get_State until it is no longer QEConnectionOpening
+  QEOpenConnection_DesignOnly = 2,
+};
+
+enum QEEventStatusEnum : std::int32_t {
+  QEEventStatus_Ok = 0,
+  QEEventStatus_Error = 1,
+  QEEventStatus_Canceled = 2,
+};
+
+enum QEDataSourceAvailabilityEnum : std::int32_t {
+  QEDataSourceAvailabilityUnknown = 0,
+  QEDataSourceAvailable = 1,
+  QEDataSourceNotAvailable = 2,
+};
+
+enum QEMatchConnectionOptionEnum : std::int32_t {
+  QEMatchConnection_Default = 0,
+  QEMatchConnection_MatchAuthentication = 1,
+};
+
+// Bits that tell what an update or a resynchronisation found.
+enum QEChangeTypeEnum : std::int32_t {
+  QEChange_None = 0,
+  QEChange_Added = 1,
+  QEChange_Removed = 2,
+  QEChange_Modified = 4,
+  QEChange_Reordered = 8,
+  QEChanged_MinimallyModified = 16,
+};
+
+enum QETableTypeEnum : std::int32_t;
+enum QEParameterDirectionEnum : std::int32_t;
+enum QEOpenRowsetOptionEnum : std::int32_t;
+
+// One data source, reached through one database driver.
+struct IQEConnection : IQEBase {
+  using Parent = IQEBase;
+  static constexpr GUID iid = tv::guid("B7E86067-329E-11D4-AAA2-00902741F1FC");
+
+  // "odbc" and "tvdb_odbc.dll" name the same driver. Only a closed connection changes it.
+  virtual HRESULT get_DatabaseDLL(BSTR* name) = 0;
+  virtual HRESULT put_DatabaseDLL(BSTR name) = 0;
+  virtual HRESULT get_DatabaseType(BSTR* type) = 0;
+  virtual HRESULT get_ServerName(BSTR* name) = 0;
+  virtual HRESULT get_LogonProperties(IQEProperties** properties) = 0;
+  // The logon properties as one text: "DSN=sales;UserID=guest".
+  virtual HRESULT get_ConnectionString(BSTR* text) = 0;
+  virtual HRESULT put_ConnectionString(BSTR text) = 0;
+  virtual HRESULT Open(QEOpenConnectionOptionEnum options) = 0;  // S_FALSE when it is open already
+  virtual HRESULT Close() = 0;
+  virtual HRESULT Cancel() = 0;
+  virtual HRESULT get_State(QEConnectionStateEnum* state) = 0;
+  virtual HRESULT CheckDataSourceAvailability(QEDataSourceAvailabilityEnum* dll,
+                                              QEDataSourceAvailabilityEnum* server) = 0;
+  virtual HRESULT get_Tables(IQETables** tables) = 0;
+  virtual HRESULT get_ServerFunctionCategories(VARIANT_BOOL includeAggregates, VARIANT_BOOL includeServerFunctions,
+                                               IQEServerFunctionCategories** categories) = 0;
+  virtual HRESULT CreateExpressionField(BSTR text, BSTR name, QEValueTypeEnum type, std::int32_t size,
+                                        std::int32_t attributes, std::int32_t precision,
+                                        IQEExpressionField** field) = 0;
+  virtual HRESULT get_ExpressionFields(IQEFields** fields) = 0;
+  // Either table is an object or a name; without one the keys to any table are given.
+  virtual HRESULT GetForeignKeyInfo(VARIANT primaryKeyTable, VARIANT foreignKeyTable,
+                                    IQEForeignKeyInfoItems** items) = 0;
+  // What the driver can do.
+  virtual HRESULT get_Properties(IQEProperties** properties) = 0;
+  virtual HRESULT get_PropertiesForQuery(IQEQueryInfo* query, IQEProperties** properties) = 0;
+  virtual HRESULT OpenRowset(VARIANT rowsetInfo, QEOpenRowsetOptionEnum options, VARIANT parameterValues,
+                             IQERowset** rowset) = 0;
+  virtual HRESULT OpenRowsetWithBindingInfo(VARIANT bindings, BSTR name, VARIANT rowsetInfo,
+                                            QEOpenRowsetOptionEnum options, VARIANT parameterValues,
+                                            IQERowset** rowset) = 0;
+  virtual HRESULT HandleDbLogonUIRequest(VARIANT request, BSTR context, IQEProperties* properties,
+                                         IQEProperties** answer) = 0;
+  virtual HRESULT get_LogonUIProperties(IQEProperties** properties) = 0;
+  // Asks the driver again for what it says of the source and of itself.
+  virtual HRESULT Resync(QEChangeTypeEnum* connectionChanges, QEChangeTypeEnum* propertyChanges) = 0;
+  virtual HRESULT MakeTable(BSTR name, BSTR description, BSTR qualifiedName, BSTR alias, QETableTypeEnum type,
+                            VARIANT_BOOL isLinkable, IQETable** table) = 0;
+  virtual HRESULT get_CurrentDirectory(BSTR* directory) = 0;
+  virtual HRESULT put_CurrentDirectory(BSTR directory) = 0;
+  // Whether both reach the same data by the same logon.
+  virtual HRESULT MatchesConnection(IQEConnection* other, QEMatchConnectionOptionEnum options,
+                                    VARIANT_BOOL* matches) = 0;
+  virtual HRESULT get_BinaryLogonData(VARIANT* data) = 0;
+  virtual HRESULT put_BinaryLogonData(VARIANT data) = 0;
+  virtual HRESULT get_NativeConnectionPtr(IUnknown** object) = 0;
+  virtual HRESULT get_ConnectionParameters(IQEParameters** parameters) = 0;
+  virtual HRESULT ResyncConnectionParameters(QEChangeTypeEnum* changes) = 0;
+  virtual HRESULT SetConnectionParameterValues(IQEParameterValues* values) = 0;
+  virtual HRESULT MakeConnectionParameter(BSTR name, BSTR description, QEParameterDirectionEnum direction,
+                                          QEValueTypeEnum type, std::int32_t size, std::int32_t attributes,
+                                          VARIANT_BOOL isNullable, VARIANT_BOOL allowsMultipleValues,
+                                          VARIANT_BOOL allowsRanges, VARIANT defaultValue,
+                                          IQEParameter** parameter) = 0;
+  virtual HRESULT get_HiddenFields(IQEFields* usedFields, IQEFields** fields) = 0;
+  virtual HRESULT get_UsedConnectionParameters(std::int32_t userId, IQEFields* usedFields,
+                                               IQEParameters** parameters) = 0;
+  virtual HRESULT CheckForChanges(IQEFields* usedFields, VARIANT_BOOL* hasChanged) = 0;
+  virtual HRESULT get_ChildConnections(IQEConnections** connections) = 0;
+  virtual HRESULT get_ChildConnectionsNoLoad(IQEConnections** connections) = 0;
+  virtual HRESULT get_Hidden(VARIANT_BOOL* isHidden) = 0;
+  virtual HRESULT put_Hidden(VARIANT_BOOL isHidden) = 0;
+  virtual HRESULT SetProperties(IQTVConnectionInfo* info) = 0;
+  virtual HRESULT get_ConnectionsUsed(IQEQueryInfo* query, IQEConnections** connections) = 0;
+  virtual HRESULT OpenUsedChildren(IQEConnections* used, QEOpenConnectionOptionEnum options) = 0;
+};
+
+struct IQEConnections : IQEBase {
+  using Parent = IQEBase;
+  static constexpr GUID iid = tv::guid("B7E86065-329E-11D4-AAA2-00902741F1FC");
+
+  virtual HRESULT get__NewEnum(IUnknown** enumerator) = 0;
+  virtual HRESULT get_Item(std::int32_t index, IQEConnection** connection) = 0;
+  virtual HRESULT get_Count(std::int32_t* count) = 0;
+  virtual HRESULT BuildSchemaRowset(IQEConnection* connection, IQERowset** rowset) = 0;
+  virtual HRESULT Add(IQEConnection* connection) = 0;
+  virtual HRESULT RemoveAll() = 0;
+};
+
+// Sinks are called directly, on the thread of the call that causes the event; what they answer changes
+// nothing.
+struct _IQEConnectionEvents : IUnknown {
+  static constexpr GUID iid = tv::guid("B7E86069-329E-11D4-AAA2-00902741F1FC");
+
+  virtual HRESULT WillConnect(IQEConnection* connection, VARIANT_BOOL* useDefault) = 0;
+  virtual HRESULT ConnectComplete(IQEConnection* connection, QEEventStatusEnum status) = 0;
+  virtual HRESULT WillDisconnect(IQEConnection* connection) = 0;
+  virtual HRESULT Disconnected(IQEConnection* connection, QEEventStatusEnum status) = 0;
+};

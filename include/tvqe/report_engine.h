@@ -1,0 +1,37 @@
+#pragma once
+
+#include <tvplatform/unknown.h>
+#include <tvplatform/variant.h>
+
+// What the engine asks of the report engine's descriptions of data connections.
+
+struct IQTVNames : IUnknown {
+  static constexpr GUID iid = tv::guid("74EEBC43-6C5D-11D3-9172-00902741EE7C");
+
+  virtual HRESULT get_Count(std::int32_t* count) = 0;
+  virtual HRESULT get_Name(std::int32_t position, BSTR* name) = 0;
+};
+
+// Named values, texts and further bags.
+struct IQTVPropertyBag : IUnknown {
+  static constexpr GUID iid = tv::guid("74EEBC42-6C5D-11D3-9172-00902741EE7C");
+
+  virtual HRESULT get_Value(BSTR name, VARIANT* value) = 0;
+  virtual HRESULT put_Value(BSTR name, VARIANT value) = 0;
+  virtual HRESULT get_Names(IQTVNames** names) = 0;
+  virtual HRESULT put_Text(BSTR name, BSTR text) = 0;
+  virtual HRESULT get_Text(BSTR name, BSTR* text) = 0;
+  virtual HRESULT put_Bag(BSTR name, IQTVPropertyBag* bag) = 0;
+  virtual HRESULT get_Bag(BSTR name, IUnknown** bag) = 0;
+  virtual HRESULT get_Bool(BSTR name, VARIANT_BOOL* value) = 0;
+};
+
+struct IQTVConnectionInfo : IUnknown {
+  static constexpr GUID iid = tv::guid("FD51A713-3F89-11D3-A682-000000000000");
+
+  virtual HRESULT get_UserId(BSTR* userId) = 0;
+  virtual HRESULT get_StoredPassword(BSTR* password) = 0;
+  virtual HRESULT get_Attributes(IQTVPropertyBag** attributes) = 0;
+  virtual HRESULT get_Kind(std::int32_t* kind) = 0;
+  virtual HRESULT put_Kind(std::int32_t kind) = 0;
+};
