@@ -15,7 +15,7 @@ struct ICounter : IDispatch {
 };
 
 class Counter final : public tv::ComObject<tv::Dispatch<ICounter>> {
-  HRESULT Add(std::int32_t amount, std::int32_t* sum) override {
+  [[gnu::noinline]] HRESULT Add(std::int32_t amount, std::int32_t* sum) override {
     *sum = sum_ += amount;
     return S_OK;
   }

@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstring>
+#include <optional>
 #include <span>
 #include <string_view>
 #include <type_traits>
@@ -117,10 +118,7 @@ consteval Signature<Class, Arguments...> signature(HRESULT (Class::*)(Arguments.
 template <std::size_t Count>
 class ListBuilder {
  public:
-  constexpr void add(std::int32_t id) {
-    id_ = id;
-    hasId_ = true;
-  }
+  constexpr void add(std::int32_t id) { id_ = id; }
   constexpr void add(Optional optional) { optional_ = optional.count; }
 
   template <auto Function>
@@ -135,7 +133,7 @@ class ListBuilder {
     if (member.kind != Kind::method) member.name.remove_prefix(4);
     member.id = idOf(member.name);
     members[size_++] = member;
-    hasId_ = false;
+    id_.reset();
     optional_ = 0;
   }
 
@@ -143,9 +141,9 @@ class ListBuilder {
 
  private:
   constexpr std::int32_t idOf(std::string_view name) {
-    if (hasId_) {
-      if (id_ > 0) next_ = id_ + 1;
-      return id_;
+    if (id_) {
+      if (*id_ > 0) next_ = *id_ + 1;
+      return *id_;
     }
     for (std::size_t i = 0; i < size_; ++i)
       if (members[i].name == name) return members[i].id;
@@ -156,8 +154,7 @@ class ListBuilder {
 
   std::size_t size_ = 0;
   std::int32_t next_ = 1;
-  std::int32_t id_ = 0;
-  bool hasId_ = false;
+  std::optional<std::int32_t> id_;  // given for the next member
   std::uint32_t optional_ = 0;
 };
 

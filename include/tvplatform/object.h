@@ -8,9 +8,11 @@
 
 namespace tv {
 
-// How many objects and server locks of this module are alive. Hidden, so that every module that
-// makes objects counts its own.
-struct __attribute__((visibility("hidden"))) ModuleUse {
+// What stays apart in every module, however the module is built.
+#define TVPLATFORM_OWN __attribute__((visibility("hidden")))
+
+// How many objects and server locks of this module are alive.
+struct TVPLATFORM_OWN ModuleUse {
   static std::atomic<std::int32_t>& count() {
     static std::atomic<std::int32_t> uses{0};
     return uses;
@@ -38,9 +40,9 @@ constexpr bool answers(const GUID& iid) {
 // interface, the first one answers for it. An object is born with one reference, which make() hands to
 // the caller. A class may override Release to end its objects in another way.
 template <class First, class... More>
-class __attribute__((visibility("hidden"))) ComObject : public First, public More... {
+class ComObject : public First, public More... {
  public:
-  ComObject() { ++ModuleUse::count(); }
+  TVPLATFORM_OWN ComObject() { ++ModuleUse::count(); }
   ComObject(const ComObject&) = delete;
   ComObject& operator=(const ComObject&) = delete;
 
@@ -65,7 +67,7 @@ class __attribute__((visibility("hidden"))) ComObject : public First, public Mor
   IUnknown* unknown() { return static_cast<First*>(this); }
 
  protected:
-  virtual ~ComObject() { --ModuleUse::count(); }
+  TVPLATFORM_OWN virtual ~ComObject() { --ModuleUse::count(); }
 
   std::atomic<std::uint32_t> references_{1};
 

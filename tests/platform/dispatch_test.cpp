@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <tvplatform/text.h>
 
 #include "platform/note.h"
 
@@ -141,8 +142,9 @@ TEST_F(DispatchTest, WrongCallsAreRefusedBeforeTheMemberRuns) {
       {u"Split", DISPATCH_METHOD, {position, text, text}, DISP_E_TYPEMISMATCH, 1},
   };
   for (const auto& [name, kind, arguments, result, badArgument] : cases) {
+    SCOPED_TRACE(tv::toUtf8(name));
     const Outcome outcome = call(name, kind, arguments);
-    EXPECT_EQ(outcome.result, result) << Bstr(name).str().size();
+    EXPECT_EQ(outcome.result, result);
     EXPECT_EQ(outcome.badArgument, badArgument);
     EXPECT_EQ(outcome.value.vt, VT_EMPTY);
   }
