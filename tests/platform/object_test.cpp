@@ -115,7 +115,7 @@ TEST(Object, APartIsOneWithItsOuterObject) {
 TEST(Object, AClassMayEndItsObjectsInItsOwnWay) {
   OwnedStamp stamp;
   {
-    const ComPtr<IStamp> reference(&stamp);
+    const auto reference = ComPtr<IStamp>::take(&stamp);
     EXPECT_EQ(reference->Number(), 1);
   }
   EXPECT_EQ(stamp.Number(), 0);
