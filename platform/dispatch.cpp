@@ -1,10 +1,10 @@
 #include <tvplatform/dispatch_members.h>
+#include <tvplatform/element.h>
 #include <tvplatform/values.h>
 
 #include <algorithm>
 #include <bit>
 
-#include "element.h"
 #include "result_of.h"
 
 namespace tv::dispatch {

@@ -1,3 +1,0 @@
-#pragma once
-
-#include <tvplatform/element.h>
