@@ -6,6 +6,7 @@
 #include <cmath>
 #include <concepts>
 
+#include "ascii.h"
 #include "number_text.h"
 
 namespace tv {
@@ -13,7 +14,7 @@ namespace {
 
 constexpr double decimalLimit = 0x1p96;
 
-double toDouble(const std::string& text) {
+double parseDouble(std::string_view text) {
   const char* const start = text.data() + (text.starts_with('+') && !text.starts_with("+-"));
   const char* const end = text.data() + text.size();
   double number = 0;
@@ -22,16 +23,30 @@ double toDouble(const std::string& text) {
   // Tells what is no number from what is too large, and makes 0 of what is too small.
   return Decimal::parse(text).toDouble();
 }
+
+int128 parseCount(std::string_view text, int decimals) {
+  std::int64_t number = 0;
+  const char* const end = text.data() + text.size();
+  const auto [stop, error] = std::from_chars(text.data(), end, number);
+  if (decimals == 0 && error == std::errc() && stop == end) return number;
+  return Decimal::parse(text, decimals).count(decimals);
+}
+
+double toDouble(std::u16string_view text) { return parseAscii(text, parseDouble); }
 double toDouble(const Decimal& number) { return number.toDouble(); }
 double toDouble(auto number) { return static_cast<double>(number); }
 
-Decimal toDecimal(const std::string& text) { return Decimal::parse(text); }
+Decimal toDecimal(std::u16string_view text) {
+  return parseAscii(text, [](std::string_view digits) { return Decimal::parse(digits); });
+}
 Decimal toDecimal(const Decimal& number) { return number; }
 Decimal toDecimal(std::integral auto number) { return Decimal::from(int128{number}, 0); }
 Decimal toDecimal(float number) { return Decimal::rounded(number, 7); }
 Decimal toDecimal(double number) { return Decimal::rounded(number, 15); }
 
-int128 toCount(const std::string& text, int decimals) { return Decimal::parse(text, decimals).count(decimals); }
+int128 toCount(std::u16string_view text, int decimals) {
+  return parseAscii(text, [decimals](std::string_view digits) { return parseCount(digits, decimals); });
+}
 int128 toCount(const Decimal& number, int decimals) { return number.count(decimals); }
 int128 toCount(std::integral auto number, int decimals) { return toDecimal(number).count(decimals); }
 int128 toCount(std::floating_point auto number, int decimals) {
@@ -40,12 +55,15 @@ int128 toCount(std::floating_point auto number, int decimals) {
   return static_cast<int128>(count);
 }
 
-std::string textOf(const std::string& text) { return text; }
-std::string textOf(const Decimal& number) { return number.text(); }
-std::string textOf(std::integral auto number) { return std::to_string(number); }
-std::string textOf(std::floating_point auto number) {
+Bstr toBstr(std::u16string_view text) { return Bstr(text); }
+Bstr toBstr(const Decimal& number) { return asciiBstr(number.text()); }
+Bstr toBstr(std::integral auto number) {
   char text[32];
-  return {text, writeNumber(text, number)};
+  return asciiBstr({text, std::to_chars(text, std::end(text), number).ptr});
+}
+Bstr toBstr(std::floating_point auto number) {
+  char text[32];
+  return asciiBstr({text, writeNumber(text, number)});
 }
 
 }  // namespace
@@ -87,7 +105,7 @@ Number::Content Number::read(const VARIANT& value) {
     case VT_DECIMAL:
       return Decimal::from(getDecimal(value));
     case VT_BSTR:
-      return toUtf8(trim(view(value.bstrVal)));
+      return trim(view(value.bstrVal));
     default:
       throw ResultError(DISP_E_TYPEMISMATCH);
   }
@@ -105,8 +123,8 @@ int128 Number::count(int decimals) const {
   return std::visit([decimals](const auto& number) { return toCount(number, decimals); }, content_);
 }
 
-std::string Number::text() const {
-  return std::visit([](const auto& number) { return textOf(number); }, content_);
+Bstr Number::text() const {
+  return std::visit([](const auto& number) { return toBstr(number); }, content_);
 }
 
 std::partial_ordering operator<=>(const Number& a, const Number& b) {

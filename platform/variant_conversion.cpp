@@ -3,10 +3,10 @@
 #include <tvplatform/element.h>
 #include <tvplatform/text.h>
 
-#include <algorithm>
 #include <cmath>
 #include <limits>
 
+#include "ascii.h"
 #include "date_text.h"
 #include "number.h"
 #include "result_of.h"
@@ -40,25 +40,18 @@ VARIANT_BOOL toBool(const VARIANT& value) {
 }
 
 DATE toDate(const VARIANT& value) {
-  if (value.vt == VT_BSTR) return parseDate(toUtf8(trim(view(value.bstrVal))));
+  if (value.vt == VT_BSTR) return parseAscii(trim(view(value.bstrVal)), parseDate);
   const DATE date = Number(value).toDouble();
   SYSTEMTIME time;
   if (!VariantTimeToSystemTime(date, &time)) throw ResultError(DISP_E_OVERFLOW);
   return date;
 }
 
-Bstr toBstr(std::string_view text) {
-  Bstr result = Bstr::take(SysAllocStringLen(nullptr, static_cast<std::uint32_t>(text.size())));
-  if (!result.get()) throw std::bad_alloc();
-  std::ranges::copy(text, result.get());
-  return result;
-}
-
 Bstr toBstr(const VARIANT& value) {
-  if (value.vt == VT_EMPTY) return toBstr("");
-  if (value.vt == VT_BOOL) return toBstr(value.boolVal ? "True" : "False");
-  if (value.vt == VT_DATE) return toBstr(dateText(value.date));
-  return toBstr(Number(value).text());
+  if (value.vt == VT_EMPTY) return Bstr(u"");
+  if (value.vt == VT_BOOL) return Bstr(value.boolVal ? u"True" : u"False");
+  if (value.vt == VT_DATE) return asciiBstr(dateText(value.date));
+  return Number(value).text();
 }
 
 template <class Interface>
@@ -71,7 +64,7 @@ Interface* toInterface(const VARIANT& value) {
 
 // The value must be no reference, and of another type.
 Variant convert(const VARIANT& value, VARTYPE type) {
-  VARIANT result{};
+  Variant result;
   result.vt = type;
   switch (type) {
     case VT_I1:
@@ -131,7 +124,7 @@ Variant convert(const VARIANT& value, VARTYPE type) {
     default:
       throw ResultError(DISP_E_TYPEMISMATCH);
   }
-  return Variant::take(result);
+  return result;
 }
 
 }  // namespace
@@ -149,5 +142,5 @@ HRESULT VariantChangeType(VARIANT* target, const VARIANT* source, std::uint16_t,
 
 HRESULT VarBstrFromDec(const DECIMAL* value, std::uint32_t, std::uint32_t, BSTR* text) {
   if (!value || !text) return E_POINTER;
-  return tv::resultOf([&] { *text = tv::toBstr(tv::Decimal::from(*value).text()).detach(); });
+  return tv::resultOf([&] { *text = tv::asciiBstr(tv::Decimal::from(*value).text()).detach(); });
 }

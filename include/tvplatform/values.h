@@ -138,10 +138,16 @@ class Variant : public VARIANT {
   requires(!std::is_convertible_v<T*, IUnknown*> && !std::is_same_v<std::remove_const_t<T>, char16_t>) Variant(T*)
   = delete;  // a stray pointer would become a bool
 
-  Variant(const VARIANT& other) : Variant() { check(VariantCopy(this, &other)); }
+  Variant(const VARIANT& other) : VARIANT(other) {
+    if (!ownsContent(vt)) return;
+    vt = VT_EMPTY;
+    check(VariantCopy(this, &other));
+  }
   Variant(const Variant& other) : Variant(static_cast<const VARIANT&>(other)) {}
   Variant(Variant&& other) noexcept : VARIANT(other.detach()) {}
-  ~Variant() { VariantClear(this); }
+  ~Variant() {
+    if (ownsContent(vt)) VariantClear(this);
+  }
   Variant& operator=(Variant other) noexcept {
     std::swap(static_cast<VARIANT&>(*this), static_cast<VARIANT&>(other));
     return *this;

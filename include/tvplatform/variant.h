@@ -128,6 +128,16 @@ inline void setDecimal(VARIANT& value, const DECIMAL& decimal) {
 
 }  // namespace tv
 
+namespace tv {
+
+// Whether a VARIANT of this type has something to free.
+constexpr bool ownsContent(VARTYPE type) {
+  if (type & VT_BYREF) return false;
+  return (type & VT_ARRAY) || type == VT_BSTR || type == VT_UNKNOWN || type == VT_DISPATCH;
+}
+
+}  // namespace tv
+
 // Texts. Allocation gives null when memory runs out; every function takes null.
 TVPLATFORM_API BSTR SysAllocString(const char16_t* text);
 TVPLATFORM_API BSTR SysAllocStringLen(const char16_t* text, std::uint32_t length);  // null text: zeros
