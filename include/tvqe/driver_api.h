@@ -79,6 +79,7 @@ enum DbInfoCode : std::uint32_t {
   DbInfo_ResourceVersion = 21,  // a number
   DbInfo_FetchValuesSequentially = 23,
   DbInfo_CanAttachToRowsets = 24,
+  DbInfo_AnswersBeforeLogon = 25,  // 0: what depends on the source is asked for only when logged on
   DbInfo_CanExecuteCommand = 26,
   DbInfo_ApplyInnerJoinsFirst = 27,
   DbInfo_LinksAreReadOnly = 28,

@@ -1,0 +1,100 @@
+#include "odbc/capabilities.h"
+
+#include <tvqe/driver_api.h>
+
+#include "odbc/catalogue.h"
+
+namespace tv::odbc {
+namespace {
+
+// Of QEJoinTypeEnum.
+constexpr std::uint32_t innerJoin = 1;
+constexpr std::uint32_t leftJoin = 2;
+constexpr std::uint32_t rightJoin = 4;
+constexpr std::uint32_t fullJoin = 8;
+// Of QELinkOperatorEnum: AND, OR and the six comparisons.
+constexpr std::uint32_t allLinks = 0xFF;
+
+std::uint32_t joinTypes(const Source& source) {
+  const SQLUINTEGER joins = source.number(SQL_OJ_CAPABILITIES);
+  std::uint32_t types = innerJoin;
+  if (joins & SQL_OJ_LEFT) types |= leftJoin;
+  if (joins & SQL_OJ_RIGHT) types |= rightJoin;
+  if (joins & SQL_OJ_FULL) types |= fullJoin;
+  return types;
+}
+
+// A blank stands for none.
+std::uint32_t quotes(const Source& source) {
+  const std::u16string quote = source.text(SQL_IDENTIFIER_QUOTE_CHAR);
+  if (quote.empty() || quote[0] == u' ') return 0;
+  const char16_t closing = quote[0] == u'[' ? u']' : quote[0];
+  return std::uint32_t{quote[0]} << 16 | closing;
+}
+
+}  // namespace
+
+bool canScroll(const Source& source) { return source.number(SQL_STATIC_CURSOR_ATTRIBUTES1) & SQL_CA1_ABSOLUTE; }
+
+std::optional<std::uint32_t> capability(const Source* source, std::uint32_t code) {
+  switch (code) {
+    case DbInfo_CanOpenDataFiles:
+    case DbInfo_CanUseConnectionStrings:
+    case DbInfo_CanShowSqlQuery:
+    case DbInfo_ResourceVersion:
+      return 1;
+    case DbInfo_CanConnectAsync:
+    case DbInfo_CanAttachToRowsets:
+    case DbInfo_LinksAreReadOnly:
+    case DbInfo_TablesAreTableJoined:
+    case DbInfo_ExternalIndexesAreSupported:
+    case DbInfo_AnswersBeforeLogon:
+      return 0;
+  }
+  if (!source) return std::nullopt;
+  switch (code) {
+    case DbInfo_CanPushDownSorting:
+    case DbInfo_CanPushDownSelection:
+    case DbInfo_CanPushDownSelectIsNull:
+    case DbInfo_CanPushDownOrSelections:
+    case DbInfo_CanPushDownAggregation:
+    case DbInfo_ExpressionsSupported:
+    case DbInfo_CanDoSelectDistinct:
+    case DbInfo_CanExecuteCommand:
+    case DbInfo_CanVerifyLightly:
+      return 1;
+    case DbInfo_CanPushDownGrouping:
+      return source->number(SQL_GROUP_BY) != SQL_GB_NOT_SUPPORTED;
+    case DbInfo_CanScrollRowsets:
+    case DbInfo_CanUseBookmarks:
+      return canScroll(*source);
+    case DbInfo_SupportedJoinTypes:
+      return joinTypes(*source);
+    case DbInfo_SupportedLinkTypes:
+      return allLinks;
+    case DbInfo_Quotes:
+      return quotes(*source);
+    default:
+      return std::nullopt;
+  }
+}
+
+Dialect describeDialect(const Source& source) {
+  Dialect dialect;
+  dialect.identifierQuote = source.text(SQL_IDENTIFIER_QUOTE_CHAR);
+  if (dialect.identifierQuote == u" ") dialect.identifierQuote.clear();
+  dialect.catalogSeparator = source.text(SQL_CATALOG_NAME_SEPARATOR);
+  dialect.hasCatalogAtEnd = source.number(SQL_CATALOG_LOCATION) == SQL_CL_END;
+  dialect.levels = tableLevels(source);
+  dialect.outerJoins = source.number(SQL_OJ_CAPABILITIES);
+  dialect.nullCollation = source.number(SQL_NULL_COLLATION);
+  dialect.aggregateFunctions = source.number(SQL_AGGREGATE_FUNCTIONS);
+  dialect.stringFunctions = source.number(SQL_STRING_FUNCTIONS);
+  dialect.maximumIdentifierLength = source.number(SQL_MAX_IDENTIFIER_LEN);
+  dialect.hasColumnAliases = source.text(SQL_COLUMN_ALIAS) == u"Y";
+  dialect.hasLikeEscape = source.text(SQL_LIKE_ESCAPE_CLAUSE) == u"Y";
+  dialect.hasDateLiterals = !source.hasLooseTypes();
+  return dialect;
+}
+
+}  // namespace tv::odbc

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "odbc/source.h"
+#include "odbc/sql/sql_writer.h"
+
+namespace tv::odbc {
+
+Dialect describeDialect(const Source& source);
+
+// Whether the source's cursors go to any row.
+bool canScroll(const Source& source);
+
+// The answer to a DbInfoCode, from what the source says of itself; without a source only what holds for
+// all. Nothing for a code without an answer.
+std::optional<std::uint32_t> capability(const Source* source, std::uint32_t code);
+
+}  // namespace tv::odbc

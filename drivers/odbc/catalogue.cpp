@@ -1,0 +1,382 @@
+#include "odbc/catalogue.h"
+
+#include <tvplatform/text.h>
+
+#include <algorithm>
+#include <set>
+
+#include "odbc/statement.h"
+#include "odbc/value_types.h"
+
+namespace tv::odbc {
+namespace {
+
+using Pattern = std::optional<std::u16string_view>;
+
+enum TableType : std::uint32_t {
+  baseTable = 1,
+  view = 2,
+  systemTable = 3,
+  synonym = 4,
+  storedProcedure = 5,
+  alias = 6,
+};
+
+// A part of what sources call their types of tables. All others are base tables.
+struct TypeName {
+  std::u16string_view part;
+  TableType type;
+};
+constexpr TypeName typeNames[] = {{u"SYSTEM", systemTable}, {u"VIEW", view}, {u"SYNONYM", synonym}, {u"ALIAS", alias}};
+
+TableType tableTypeOf(std::u16string_view name) {
+  const auto found =
+      std::ranges::find_if(typeNames, [&](const TypeName& known) { return name.find(known.part) != name.npos; });
+  return found == std::end(typeNames) ? baseTable : found->type;
+}
+
+// By what SQLProcedureColumns calls a column; 0 for a column of the result.
+constexpr std::uint32_t parameterDirections[] = {1, 1, 3, 0, 2, 4};
+
+Pattern orAny(const std::u16string& pattern) { return pattern.empty() ? std::nullopt : Pattern(pattern); }
+Pattern orNone(const std::u16string& name) { return orAny(name); }
+
+std::u16string textOr(std::optional<std::u16string> text) { return std::move(text).value_or(std::u16string()); }
+
+// The record owns each text as soon as it is made.
+void setTexts(char16_t**& list, std::uint32_t& count, const std::vector<std::u16string>& texts) {
+  if (texts.empty()) return;
+  list = new char16_t* [texts.size()] {};
+  for (count = 0; count < texts.size(); ++count) list[count] = newText(texts[count]);
+}
+
+Owned<DbTableInfo> describe(const TableName& table, std::uint32_t type, std::u16string_view description) {
+  Owned<DbTableInfo> info;
+  setText(info->name, table.name);
+  setText(info->qualifiedName, table.qualifiedName());
+  setText(info->description, description);
+  info->tableType = type;
+  info->isLinkable = type != storedProcedure;
+  setTexts(info->qualifiers, info->qualifierCount, table.qualifiers());
+  return info;
+}
+
+Owned<DbNameList> makeQualifier(std::u16string_view name) {
+  Owned<DbNameList> qualifier;
+  setText(qualifier->name, name);
+  return qualifier;
+}
+
+}  // namespace
+
+TableLevels tableLevels(const Source& source) {
+  return {(source.number(SQL_CATALOG_USAGE) & SQL_CU_DML_STATEMENTS) != 0,
+          (source.number(SQL_SCHEMA_USAGE) & SQL_SU_DML_STATEMENTS) != 0};
+}
+
+Catalogue::Catalogue(std::shared_ptr<Source> source)
+    : source_(std::move(source)),
+      levels_(tableLevels(*source_)),
+      patternEscape_(source_->text(SQL_SEARCH_PATTERN_ESCAPE)),
+      hasProcedures_(source_->text(SQL_PROCEDURES) == u"Y") {}
+
+std::vector<Owned<DbNameList>> Catalogue::qualifiers(const DbNameList* parent) const {
+  std::vector<Owned<DbNameList>> result;
+  const std::size_t depth = parent ? parent->parent ? 2 : 1 : 0;
+  if (depth == 0 && levels_.hasCatalogs) {
+    Statement statement(source_);
+    statement.callWithTexts(SQLTablesW, SQLTables, Pattern(u"%"), Pattern(u""), Pattern(u""), Pattern(u""));
+    while (statement.fetch()) result.push_back(makeQualifier(textOr(statement.text(1))));
+  } else if (levels_.hasSchemas && depth == (levels_.hasCatalogs ? 1 : 0)) {
+    for (const std::u16string& schema : schemas()) result.push_back(makeQualifier(schema));
+  }
+  return result;
+}
+
+std::vector<std::u16string> Catalogue::schemas() const {
+  std::vector<std::u16string> result;
+  Statement statement(source_);
+  statement.callWithTexts(SQLTablesW, SQLTables, Pattern(u""), Pattern(u"%"), Pattern(u""), Pattern(u""));
+  while (statement.fetch()) result.push_back(textOr(statement.text(2)));
+  return result;
+}
+
+std::vector<Owned<DbTableInfo>> Catalogue::tables(const DbFetchTableOptions* options, const DbNameList* qualifier,
+                                                  bool onlyDirect) const {
+  Wanted wanted;
+  std::vector<std::u16string> path;
+  for (const DbNameList* level = qualifier; level; level = level->parent) {
+    path.insert(path.begin(), escaped(textOf(level->name)));
+  }
+  if (onlyDirect && path.size() < std::size_t{levels_.hasCatalogs} + levels_.hasSchemas) return {};
+  if (options) {
+    wanted.pattern.name = textOf(options->tableNamePattern);
+    wanted.pattern.schema = textOf(options->ownerNamePattern);
+    wanted.maximum = options->maximumTables;
+    for (std::size_t i = 0; i < std::size(options->includeType); ++i) {
+      wanted.includesType[i + 1] = options->includeType[i] == 1;
+    }
+  }
+  if (levels_.hasCatalogs && !path.empty()) {
+    wanted.pattern.catalog = path.front();
+    path.erase(path.begin());
+  }
+  if (!path.empty()) wanted.pattern.schema = path.front();
+
+  std::vector<Owned<DbTableInfo>> result;
+  listTables(wanted, result);
+  listProcedures(wanted, result);
+  return result;
+}
+
+// The source's own names of the types, as it wants them in a list.
+std::u16string Catalogue::tableTypes(const Wanted& wanted) const {
+  std::set<std::u16string> names{u"SYSTEM TABLE"};  // not every source lists it
+  Statement statement(source_);
+  statement.callWithTexts(SQLTablesW, SQLTables, Pattern(u""), Pattern(u""), Pattern(u""), Pattern(u"%"));
+  while (statement.fetch()) names.insert(textOr(statement.text(4)));
+
+  std::u16string result;
+  for (const std::u16string& name : names) {
+    if (name.empty() || !wanted.includesType[tableTypeOf(name)]) continue;
+    if (!result.empty()) result += u',';
+    result += u'\'' + name + u'\'';
+  }
+  return result;
+}
+
+void Catalogue::listTables(const Wanted& wanted, std::vector<Owned<DbTableInfo>>& tables) const {
+  const std::u16string types = tableTypes(wanted);
+  if (types.empty()) return;
+  Statement statement(source_);
+  statement.callWithTexts(SQLTablesW, SQLTables, orAny(wanted.pattern.catalog), orAny(wanted.pattern.schema),
+                          orAny(wanted.pattern.name), Pattern(types));
+  while ((!wanted.maximum || tables.size() < wanted.maximum) && statement.fetch()) {
+    TableName table{textOr(statement.text(1)), textOr(statement.text(2)), textOr(statement.text(3))};
+    if (!levels_.hasCatalogs) table.catalog.clear();
+    if (!levels_.hasSchemas) table.schema.clear();
+    const TableType type = tableTypeOf(textOr(statement.text(4)));
+    tables.push_back(describe(table, type, textOr(statement.text(5))));
+  }
+}
+
+// Sources list what they are built from among the procedures, but not among the schemas.
+void Catalogue::listProcedures(const Wanted& wanted, std::vector<Owned<DbTableInfo>>& tables) const {
+  if (!hasProcedures_ || !wanted.includesType[storedProcedure]) return;
+  const std::vector<std::u16string> userSchemas = levels_.hasSchemas ? schemas() : std::vector<std::u16string>();
+  Statement statement(source_);
+  statement.callWithTexts(SQLProceduresW, SQLProcedures, orAny(wanted.pattern.catalog), orAny(wanted.pattern.schema),
+                          orAny(wanted.pattern.name));
+  while ((!wanted.maximum || tables.size() < wanted.maximum) && statement.fetch()) {
+    TableName procedure{textOr(statement.text(1)), textOr(statement.text(2)), textOr(statement.text(3))};
+    if (levels_.hasSchemas && !std::ranges::count(userSchemas, procedure.schema)) continue;
+    tables.push_back(describe(procedure, storedProcedure, textOr(statement.text(7))));
+  }
+}
+
+std::u16string Catalogue::escaped(std::u16string_view name) const {
+  std::u16string result;
+  for (const char16_t character : name) {
+    const bool isSpecial =
+        character == u'_' || character == u'%' || patternEscape_ == std::u16string_view(&character, 1);
+    if (isSpecial) result += patternEscape_;
+    result += character;
+  }
+  return result;
+}
+
+std::optional<Owned<DbTableInfo>> Catalogue::findTable(std::u16string_view name, std::uint32_t type) const {
+  // What looks like a qualified name may be a plain one with dots.
+  for (const TableName& table : {TableName::parse(name, levels_), TableName{{}, {}, std::u16string(name)}}) {
+    Wanted wanted;
+    wanted.pattern = {escaped(table.catalog), escaped(table.schema), escaped(table.name)};
+    for (std::size_t i = 1; i < std::size(wanted.includesType); ++i) wanted.includesType[i] = type == 0 || type == i;
+    std::vector<Owned<DbTableInfo>> found;
+    listTables(wanted, found);
+    if (found.empty()) listProcedures(wanted, found);
+    if (!found.empty()) return std::move(found.front());
+  }
+  return std::nullopt;
+}
+
+std::vector<Catalogue::Column> Catalogue::columns(const DbTableInfo& table) const {
+  const TableName name = TableName::of(table, levels_);
+  const std::u16string catalog = escaped(name.catalog), schema = escaped(name.schema), pattern = escaped(name.name);
+  const bool isProcedure = table.tableType == storedProcedure;
+  Statement statement(source_);
+  if (isProcedure) {
+    statement.callWithTexts(SQLProcedureColumnsW, SQLProcedureColumns, orAny(catalog), orAny(schema), Pattern(pattern),
+                            Pattern());
+  } else {
+    statement.callWithTexts(SQLColumnsW, SQLColumns, orAny(catalog), orAny(schema), Pattern(pattern), Pattern());
+  }
+
+  std::vector<Column> result;
+  while (statement.fetch()) {
+    Column column;
+    SQLUSMALLINT next = 4;
+    column.name = textOr(statement.text(next++));
+    if (isProcedure) column.kind = statement.number(next++).value_or(SQL_PARAM_TYPE_UNKNOWN);
+    column.type.type = static_cast<SQLSMALLINT>(statement.number(next++).value_or(SQL_UNKNOWN_TYPE));
+    column.type.name = textOr(statement.text(next++));
+    column.type.size = statement.number(next++).value_or(0);
+    ++next;  // the length in bytes
+    column.type.digits = statement.number(next++).value_or(0);
+    ++next;  // the radix
+    column.isNullable = statement.number(next++) != SQL_NO_NULLS;
+    column.description = textOr(statement.text(next));
+    column.type.isUnsigned = toLower(column.type.name).find(u"unsigned") != std::u16string::npos;
+    result.push_back(std::move(column));
+  }
+  return result;
+}
+
+std::vector<Owned<DbFieldInfo>> Catalogue::fields(const DbTableInfo& table) const {
+  std::vector<Owned<DbFieldInfo>> result;
+  for (const Column& column : columns(table)) {
+    if (column.kind != SQL_RESULT_COL) continue;
+    Owned<DbFieldInfo>& field = result.emplace_back();
+    setText(field->name, column.name);
+    setText(field->description, column.description);
+    describeType(*field, column.type);
+  }
+  return result;
+}
+
+std::vector<Owned<DbParameterInfo>> Catalogue::parameters(const DbTableInfo& table) const {
+  std::vector<Owned<DbParameterInfo>> result;
+  if (table.tableType != storedProcedure) return result;
+  for (const Column& column : columns(table)) {
+    const bool isParameter =
+        column.kind >= 0 && column.kind < std::ssize(parameterDirections) && parameterDirections[column.kind];
+    if (!isParameter) continue;
+    Owned<DbParameterInfo>& parameter = result.emplace_back();
+    setText(parameter->name, column.name);
+    setText(parameter->description, column.description);
+    describeType(*parameter, column.type);
+    parameter->direction = parameterDirections[column.kind];
+    parameter->isNullable = column.isNullable;
+    parameter->allowsDiscreteValues = 1;
+  }
+  return result;
+}
+
+std::vector<Owned<DbIndexInfo>> Catalogue::indexes(const DbTableInfo& table) const {
+  struct Index {
+    std::u16string name;
+    bool isUnique = true;
+    std::vector<std::u16string> columns{};
+  };
+  const TableName name = TableName::of(table, levels_);
+
+  Index primaryKey{u"PRIMARY KEY"};
+  {
+    Statement statement(source_);
+    statement.callWithTexts(SQLPrimaryKeysW, SQLPrimaryKeys, orNone(name.catalog), orNone(name.schema),
+                            orNone(name.name));
+    while (statement.fetch()) {
+      primaryKey.columns.push_back(textOr(statement.text(4)));
+      const std::u16string keyName = textOr(statement.text(6));
+      if (!keyName.empty()) primaryKey.name = keyName;
+    }
+  }
+
+  std::vector<Index> indexes;
+  {
+    Statement statement(source_);
+    statement.callWithTexts(SQLStatisticsW, SQLStatistics, orNone(name.catalog), orNone(name.schema), orNone(name.name),
+                            SQL_INDEX_ALL, SQL_QUICK);
+    while (statement.fetch()) {
+      const bool isUnique = statement.number(4) == SQL_FALSE;
+      std::u16string indexName = textOr(statement.text(6));
+      if (statement.number(7) == SQL_TABLE_STAT) continue;
+      const bool isNext = statement.number(8) == 1 || indexes.empty() || indexes.back().name != indexName;
+      if (isNext) indexes.push_back({std::move(indexName), isUnique, {}});
+      indexes.back().columns.push_back(textOr(statement.text(9)));
+    }
+  }
+
+  const auto isPrimaryKey = [&](const Index& index) { return index.isUnique && index.columns == primaryKey.columns; };
+  if (!primaryKey.columns.empty() && std::ranges::none_of(indexes, isPrimaryKey)) {
+    indexes.insert(indexes.begin(), primaryKey);
+  }
+  std::vector<Owned<DbIndexInfo>> result;
+  for (const Index& index : indexes) {
+    Owned<DbIndexInfo>& info = result.emplace_back();
+    setText(info->name, index.name);
+    setTexts(info->fieldNames, info->fieldCount, index.columns);
+    info->isPrimaryKey = isPrimaryKey(index);
+    info->hasUniqueValues = index.isUnique;
+  }
+  return result;
+}
+
+std::vector<Owned<DbForeignKeyInfo>> Catalogue::foreignKeys(const DbTableInfo* primaryKeyTable,
+                                                            const DbTableInfo* foreignKeyTable) const {
+  struct Key {
+    std::u16string primaryKeyName;
+    std::u16string foreignKeyName;
+    std::u16string primaryKeyTable;
+    std::u16string foreignKeyTable;
+    std::vector<std::u16string> primaryKeyColumns;
+    std::vector<std::u16string> foreignKeyColumns;
+  };
+  if (!primaryKeyTable && !foreignKeyTable) return {};  // no source tells all of its keys at once
+  const TableName primary = primaryKeyTable ? TableName::of(*primaryKeyTable, levels_) : TableName();
+  const TableName foreign = foreignKeyTable ? TableName::of(*foreignKeyTable, levels_) : TableName();
+  Statement statement(source_);
+  statement.callWithTexts(SQLForeignKeysW, SQLForeignKeys, orNone(primary.catalog), orNone(primary.schema),
+                          orNone(primary.name), orNone(foreign.catalog), orNone(foreign.schema), orNone(foreign.name));
+
+  std::vector<Key> keys;
+  const auto readTable = [&](SQLUSMALLINT column) {
+    TableName table{textOr(statement.text(column)), textOr(statement.text(column + 1)),
+                    textOr(statement.text(column + 2))};
+    if (!levels_.hasCatalogs) table.catalog.clear();
+    if (!levels_.hasSchemas) table.schema.clear();
+    return table.qualifiedName();
+  };
+  while (statement.fetch()) {
+    Key row;
+    row.primaryKeyTable = readTable(1);
+    std::u16string primaryKeyColumn = textOr(statement.text(4));
+    row.foreignKeyTable = readTable(5);
+    std::u16string foreignKeyColumn = textOr(statement.text(8));
+    const bool isFirstColumn = statement.number(9) == 1;
+    row.foreignKeyName = textOr(statement.text(12));
+    row.primaryKeyName = textOr(statement.text(13));
+
+    // The columns of several keys between two tables come mixed, unless the keys have no names.
+    const auto isSameKey = [&](const Key& key) {
+      return key.foreignKeyName == row.foreignKeyName && key.foreignKeyTable == row.foreignKeyTable &&
+             key.primaryKeyTable == row.primaryKeyTable;
+    };
+    auto key = std::ranges::find_if(keys.rbegin(), keys.rend(), isSameKey);
+    if (isFirstColumn || key == keys.rend()) {
+      keys.push_back(std::move(row));
+      key = keys.rbegin();
+    }
+    key->primaryKeyColumns.push_back(std::move(primaryKeyColumn));
+    key->foreignKeyColumns.push_back(std::move(foreignKeyColumn));
+  }
+
+  constexpr std::uint32_t innerJoin = 1;
+  constexpr std::uint32_t equalLink = 4;
+  std::vector<Owned<DbForeignKeyInfo>> result;
+  for (const Key& key : keys) {
+    Owned<DbForeignKeyInfo>& info = result.emplace_back();
+    setText(info->primaryKeyName, key.primaryKeyName);
+    setText(info->foreignKeyName, key.foreignKeyName);
+    info->preferredJoinType = innerJoin;
+    info->preferredLinkOperator = equalLink;
+    DbForeignKeyColumns& columns = *info->columns;
+    setText(columns.primaryKeyTable, key.primaryKeyTable);
+    setText(columns.foreignKeyTable, key.foreignKeyTable);
+    std::uint32_t count = 0;
+    setTexts(columns.foreignKeyColumns, count, key.foreignKeyColumns);
+    setTexts(columns.primaryKeyColumns, columns.columnCount, key.primaryKeyColumns);
+  }
+  return result;
+}
+
+}  // namespace tv::odbc

@@ -1,0 +1,65 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "odbc/source.h"
+#include "odbc/table_name.h"
+#include "odbc/value_types.h"
+
+namespace tv::odbc {
+
+TableLevels tableLevels(const Source& source);
+
+// What a source has of tables and procedures, in the records of the engine. Keys name tables by their
+// qualified names.
+class Catalogue {
+ public:
+  explicit Catalogue(std::shared_ptr<Source> source);
+
+  TableLevels levels() const { return levels_; }
+  // Those at the top, or in the catalogue that `parent` names.
+  std::vector<Owned<DbNameList>> qualifiers(const DbNameList* parent) const;
+
+  // `onlyDirect` leaves out the tables that are in a further level below the qualifier.
+  std::vector<Owned<DbTableInfo>> tables(const DbFetchTableOptions* options, const DbNameList* qualifier,
+                                         bool onlyDirect) const;
+  // `type` is QETableTypeEnum, 0 for any.
+  std::optional<Owned<DbTableInfo>> findTable(std::u16string_view name, std::uint32_t type) const;
+
+  std::vector<Owned<DbFieldInfo>> fields(const DbTableInfo& table) const;
+  std::vector<Owned<DbParameterInfo>> parameters(const DbTableInfo& table) const;
+  std::vector<Owned<DbIndexInfo>> indexes(const DbTableInfo& table) const;
+  std::vector<Owned<DbForeignKeyInfo>> foreignKeys(const DbTableInfo* primaryKeyTable,
+                                                   const DbTableInfo* foreignKeyTable) const;
+
+ private:
+  struct Wanted {
+    TableName pattern;  // an empty part stands for any
+    std::uint32_t maximum = 0;
+    bool includesType[7] = {false, true, true, true, true, true, true};
+  };
+
+  struct Column {
+    std::u16string name;
+    std::int64_t kind = SQL_RESULT_COL;  // or what a procedure takes the column for
+    SourceType type;
+    bool isNullable = true;
+    std::u16string description;
+  };
+
+  std::vector<Column> columns(const DbTableInfo& table) const;
+  void listTables(const Wanted& wanted, std::vector<Owned<DbTableInfo>>& tables) const;
+  void listProcedures(const Wanted& wanted, std::vector<Owned<DbTableInfo>>& tables) const;
+  std::u16string tableTypes(const Wanted& wanted) const;
+  std::vector<std::u16string> schemas() const;
+  std::u16string escaped(std::u16string_view name) const;
+
+  const std::shared_ptr<Source> source_;
+  TableLevels levels_;
+  std::u16string patternEscape_;
+  bool hasProcedures_ = false;
+};
+
+}  // namespace tv::odbc

@@ -1,0 +1,218 @@
+#include "odbc/connection.h"
+
+#include <tvplatform/object.h>
+#include <tvplatform/text.h>
+#include <tvqe/odbc_connection.h>
+
+#include <algorithm>
+#include <deque>
+#include <ranges>
+
+#include "odbc/capabilities.h"
+#include "odbc/logon.h"
+#include "odbc/parameter.h"
+#include "odbc/rowset.h"
+#include "odbc/server_functions.h"
+
+namespace tv::odbc {
+namespace {
+
+// Kinds of queries of which the engine tells the driver.
+constexpr std::uint32_t commandTextQuery = 3;
+constexpr std::uint32_t storedProcedureQuery = 4;
+
+// Of the option flags of a query.
+constexpr std::size_t scrollableCursorRequired = 1;
+constexpr std::size_t bookmarksRequired = 2;
+
+class NativeConnection final : public ComObject<IOdbcConnection> {
+ public:
+  explicit NativeConnection(std::shared_ptr<Source> source) : source_(std::move(source)) {}
+  HRESULT get_Handle(void** handle) override {
+    if (!handle) return E_POINTER;
+    *handle = source_->isOpen() ? source_->handle() : nullptr;
+    return S_OK;
+  }
+
+ private:
+  const std::shared_ptr<Source> source_;
+};
+
+}  // namespace
+
+// ---- Logon ----
+
+bool Connection::logon(const DbLogonInfo& logon, bool, std::u16string_view currentDirectory,
+                       std::optional<Owned<DbLogonInfo>>& returned) {
+  returned = withMarkedPasswords(logon);
+  const Logon target(logon, currentDirectory);
+  try {
+    source_ = std::make_shared<Source>(target.connectionString());
+  } catch (const DriverError& error) {
+    std::vector<std::u16string> texts{u"The logon to " + target.sourceName() + u" failed."};
+    for (const std::u16string& text : error.texts()) texts.push_back(target.withoutPassword(text));
+    throw DriverError(error.status(), std::move(texts));
+  }
+  catalogue_.emplace(source_);
+  dialect_ = describeDialect(*source_);
+  serverName_ = target.sourceName();
+  return true;
+}
+
+void Connection::logoff() { source_->close(); }
+
+// ---- Catalogue ----
+
+std::vector<Owned<DbNameList>> Connection::fetchTableQualifiers(const DbFetchTableOptions*, const DbNameList* parent) {
+  return catalogue_->qualifiers(parent);
+}
+
+std::vector<Owned<DbTableInfo>> Connection::fetchTableList(const DbFetchTableOptions* options,
+                                                           const DbNameList* qualifier, bool qualifiersAreKnown) {
+  return catalogue_->tables(options, qualifier, qualifiersAreKnown);
+}
+
+std::optional<Owned<DbTableInfo>> Connection::fetchTableInfo(std::u16string_view name,
+                                                             const DbFetchTableInfoOptions& options) {
+  auto table = catalogue_->findTable(name, options.value);
+  if (!table) throw DriverError(queryFailed, u"The data source has no table " + std::u16string(name) + u".");
+  return table;
+}
+
+std::vector<Owned<DbFieldInfo>> Connection::fetchTableFields(const DbTableInfo& table,
+                                                             std::span<DbParameterInfo* const>, DbValue* const*) {
+  return catalogue_->fields(table);
+}
+
+std::vector<Owned<DbParameterInfo>> Connection::fetchTableParameters(const DbTableInfo& table) {
+  return catalogue_->parameters(table);
+}
+
+std::vector<Owned<DbIndexInfo>> Connection::fetchTableIndexes(const DbTableInfo& table) {
+  return catalogue_->indexes(table);
+}
+
+std::vector<Owned<DbForeignKeyInfo>> Connection::getForeignKeyInfo(const DbTableInfo* primaryKeyTable,
+                                                                   const DbTableInfo* foreignKeyTable) {
+  return catalogue_->foreignKeys(primaryKeyTable, foreignKeyTable);
+}
+
+// ---- Queries ----
+
+std::u16string Connection::buildCommand(const DbQueryDefinition& query, const DbQueryOptionsBlock* options,
+                                        bool forDisplay) {
+  return forDisplay ? writeQueryForDisplay(dialect_, query, options) : writeQuery(dialect_, query, options).text;
+}
+
+std::unique_ptr<DriverRowset> Connection::executeQuery(const DriverQuery& query) {
+  // The engine may bring back the command that it had built for the definition.
+  const bool hasDefinition = query.definition && query.type != commandTextQuery;
+  SqlStatement sql;
+  if (hasDefinition) sql = writeQuery(dialect_, *query.definition, query.options);
+  const std::u16string_view commandText = textOf(query.commandText);
+  if (!commandText.empty() && commandText != sql.text) sql = {std::u16string(commandText), {}};
+
+  const auto isWanted = [&](std::size_t flag) { return query.options && query.options->flags[flag] == 1; };
+  const bool scrolls = (isWanted(scrollableCursorRequired) || isWanted(bookmarksRequired)) && canScroll(*source_);
+  const auto statement = std::make_shared<Statement>(source_);
+  statement->trySetAttribute(SQL_ATTR_CURSOR_TYPE, scrolls ? SQL_CURSOR_STATIC : SQL_CURSOR_FORWARD_ONLY);
+  if (query.options && query.options->maximumRecords) {
+    statement->trySetAttribute(SQL_ATTR_MAX_ROWS, query.options->maximumRecords);
+  }
+  {
+    const std::lock_guard lock(executingMutex_);
+    executing_ = statement;
+  }
+  run(*statement, sql, query);
+
+  std::vector<std::uint32_t> types;
+  if (hasDefinition) {
+    for (const DbFieldInfo* field : std::span(query.definition->fields, query.definition->fieldCount)) {
+      types.push_back(field->valueType);
+    }
+  } else if (!scrolls && source_->hasLooseTypes()) {
+    types = expressionTypes(*statement, sql.text);
+  }
+  return std::make_unique<Rowset>(statement, types, scrolls, source_->number(SQL_GETDATA_EXTENSIONS));
+}
+
+void Connection::run(Statement& statement, const SqlStatement& sql, const DriverQuery& query) {
+  const bool isCall = query.type == storedProcedureQuery && query.definition &&
+                      query.definition->parameterCount == sql.parameters.size();
+  std::deque<Parameter> parameters;
+  statement.prepare(sql.text);
+  for (const Owned<DbValue>& value : sql.parameters) {
+    const std::size_t index = parameters.size();
+    parameters.emplace_back(*source_, *value, isCall ? query.definition->parameters[index] : nullptr);
+    parameters.back().bind(statement, static_cast<SQLUSMALLINT>(index + 1));
+  }
+  statement.execute();
+  statement.call(SQLFreeStmt, SQLUSMALLINT{SQL_RESET_PARAMS});
+  for (std::size_t i = 0; query.parameterOutput && i < parameters.size(); ++i) {
+    if (parameters[i].isOutput()) query.parameterOutput[i] = parameters[i].result().release();
+  }
+}
+
+// A source with loose types knows an expression's only from its first row, and its driver tells it only
+// when rows come all at once.
+std::vector<std::uint32_t> Connection::expressionTypes(Statement& statement, const std::u16string& text) {
+  const std::size_t count = statement.columnCount();
+  const auto isExpression = [&](std::size_t i) { return statement.attributeText(i + 1, SQL_DESC_TABLE_NAME).empty(); };
+  const bool isQuery = equalNoCase(trim(text).substr(0, 6), u"SELECT");
+  std::vector<std::uint32_t> types(count, QEUnknownValue);
+  if (!isQuery || std::ranges::none_of(std::views::iota(std::size_t{0}, count), isExpression)) return types;
+
+  Statement firstRow(source_);
+  firstRow.setAttribute(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_STATIC);
+  firstRow.setAttribute(SQL_ATTR_MAX_ROWS, 1);
+  firstRow.prepare(text);
+  firstRow.execute();
+  for (std::size_t i = 0; i < count; ++i) {
+    if (isExpression(i)) types[i] = Column(firstRow, i + 1, QEUnknownValue).describe()->valueType;
+  }
+  return types;
+}
+
+void Connection::cancelQuery(DriverRowset* rowset) {
+  if (rowset) return static_cast<Rowset*>(rowset)->cancel();
+  std::unique_lock lock(executingMutex_);
+  const std::shared_ptr<Statement> executing = executing_;
+  lock.unlock();
+  if (executing) executing->cancel();
+}
+
+// ---- The rest ----
+
+Owned<DbServerFunctionInfoList> Connection::getServerFunctionInfo(std::uint32_t flags) {
+  constexpr std::uint32_t scalarFunctions = 1;
+  constexpr std::uint32_t aggregateFunctions = 2;
+  return serverFunctions(*source_, flags & scalarFunctions, flags & aggregateFunctions);
+}
+
+void Connection::parseExpressionOnServer(DbFieldInfo& field, std::span<DbTableInfo* const> tables) {
+  std::u16string text = u"SELECT " + std::u16string(textOf(field.expressionText));
+  for (const DbTableInfo* table : tables) {
+    text += table == tables.front() ? u" FROM " : u", ";
+    text += quoteTable(dialect_, TableName::of(*table, dialect_.levels));
+    const std::u16string_view alias = textOf(table->alias);
+    if (!alias.empty()) text += u" " + quoteIdentifier(dialect_, alias);
+  }
+  Statement statement(source_);
+  statement.prepare(text);
+  statement.describe();
+  if (statement.columnCount() != 1) throw DriverError(queryFailed, u"The expression doesn't give one value.");
+  const Owned<DbFieldInfo> description = Column(statement, 1, QEUnknownValue).describe();
+  field.valueType = description->valueType;
+  field.fieldSize = description->fieldSize;
+  field.attributes = description->attributes;
+  field.precision = description->precision;
+}
+
+std::u16string Connection::convertValueToString(const DbValue& value, std::uint32_t type, std::uint32_t,
+                                                bool quoteStrings) {
+  return writeLiteral(dialect_, value, type, quoteStrings);
+}
+
+ComPtr<IUnknown> Connection::getNativeConnectionPtr() { return make<NativeConnection>(source_); }
+
+}  // namespace tv::odbc

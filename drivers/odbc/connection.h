@@ -1,0 +1,60 @@
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "driverkit/driver.h"
+#include "odbc/catalogue.h"
+#include "odbc/sql/sql_writer.h"
+#include "odbc/statement.h"
+
+namespace tv::odbc {
+
+class Connection final : public DriverConnection {
+ public:
+  bool logon(const DbLogonInfo& logon, bool asynchronous, std::u16string_view currentDirectory,
+             std::optional<Owned<DbLogonInfo>>& returned) override;
+  void logoff() override;
+  std::u16string fetchServerName() override { return serverName_; }
+  void cancelQuery(DriverRowset* rowset) override;
+
+  std::vector<Owned<DbNameList>> fetchTableQualifiers(const DbFetchTableOptions* options,
+                                                      const DbNameList* parent) override;
+  std::vector<Owned<DbTableInfo>> fetchTableList(const DbFetchTableOptions* options, const DbNameList* qualifier,
+                                                 bool flag) override;
+  std::optional<Owned<DbTableInfo>> fetchTableInfo(std::u16string_view name,
+                                                   const DbFetchTableInfoOptions& options) override;
+  std::vector<Owned<DbFieldInfo>> fetchTableFields(const DbTableInfo& table,
+                                                   std::span<DbParameterInfo* const> parameters,
+                                                   DbValue* const* parameterValues) override;
+  std::vector<Owned<DbParameterInfo>> fetchTableParameters(const DbTableInfo& table) override;
+  std::vector<Owned<DbIndexInfo>> fetchTableIndexes(const DbTableInfo& table) override;
+  std::vector<Owned<DbForeignKeyInfo>> getForeignKeyInfo(const DbTableInfo* primaryKeyTable,
+                                                         const DbTableInfo* foreignKeyTable) override;
+
+  std::u16string buildCommand(const DbQueryDefinition& query, const DbQueryOptionsBlock* options,
+                              bool forDisplay) override;
+  std::unique_ptr<DriverRowset> executeQuery(const DriverQuery& query) override;
+  Owned<DbServerFunctionInfoList> getServerFunctionInfo(std::uint32_t flags) override;
+  void parseExpressionOnServer(DbFieldInfo& field, std::span<DbTableInfo* const> tables) override;
+  std::u16string convertValueToString(const DbValue& value, std::uint32_t type, std::uint32_t attributes,
+                                      bool quoteStrings) override;
+  ComPtr<IUnknown> getNativeConnectionPtr() override;
+
+  const Source* source() const { return source_.get(); }
+
+ private:
+  std::vector<std::uint32_t> expressionTypes(Statement& statement, const std::u16string& text);
+  void run(Statement& statement, const SqlStatement& sql, const DriverQuery& query);
+
+  std::shared_ptr<Source> source_;
+  std::optional<Catalogue> catalogue_;
+  Dialect dialect_;
+  std::u16string serverName_;
+  std::mutex executingMutex_;
+  std::shared_ptr<Statement> executing_;  // what a cancel without a rowset means
+};
+
+}  // namespace tv::odbc

@@ -1,0 +1,195 @@
+#include "odbc/conversion.h"
+
+#include <tvplatform/text.h>
+#include <tvplatform/values.h>
+#include <tvqe/value_types.h>
+
+#include <algorithm>
+#include <charconv>
+#include <optional>
+
+#include "driverkit/dates.h"
+#include "driverkit/variant_dates.h"
+#include "odbc/value_types.h"
+
+namespace tv::odbc {
+namespace {
+
+void setMagnitude(VARIANT& value, std::uint64_t magnitude, bool isNegative) {
+  DECIMAL decimal{};
+  decimal.sign = isNegative ? 0x80 : 0;
+  decimal.Lo64 = magnitude;
+  setDecimal(value, decimal);
+}
+
+void setDateTime(VARIANT& value, const DbDateTime& dateTime) {
+  value.vt = VT_DATE;
+  value.date = DbDateToVariantDate(dateTime);
+}
+
+template <class Number>
+std::optional<Number> parse(std::string_view text) {
+  Number number{};
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+  if (error != std::errc{} || end != text.data() + text.size()) return std::nullopt;
+  return number;
+}
+
+// A date, a time or both, as in 2026-12-31 23:59:59.999.
+std::optional<DbDateTime> parseDateTime(std::string_view text) {
+  const auto number = [&](std::size_t at, std::size_t count) {
+    return text.size() < at + count ? std::nullopt : parse<std::int32_t>(text.substr(at, count));
+  };
+  if (text.ends_with('Z')) text.remove_suffix(1);
+  DbDateTime result;
+  if (text.size() >= 10 && text[4] == '-' && text[7] == '-') {
+    const auto year = number(0, 4), month = number(5, 2), day = number(8, 2);
+    if (!year || !month || !day) return std::nullopt;
+    result.date = MakeDbDate(*year, *month, *day);
+    if (result.date == noDbDate) return std::nullopt;
+    if (text.size() == 10) return result;
+    if (text[10] != ' ' && text[10] != 'T') return std::nullopt;
+    text.remove_prefix(11);
+  }
+  if (text.size() < 5 || text[2] != ':') return std::nullopt;
+  const auto hour = number(0, 2), minute = number(3, 2);
+  const auto second = text.size() == 5 ? std::optional(0) : text[5] == ':' ? number(6, 2) : std::nullopt;
+  if (!hour || !minute || !second || *hour > 23 || *minute > 59 || *second > 59) return std::nullopt;
+  result.time = MakeDbTime(*hour, *minute, *second);
+  if (text.size() <= 8) return result;
+  if (text[8] != '.') return std::nullopt;
+  std::uint32_t unit = 100'000'000;
+  for (const char character : text.substr(9)) {
+    if (character < '0' || character > '9') return std::nullopt;
+    result.nanoseconds += (character - '0') * unit;
+    unit /= 10;
+  }
+  return result;
+}
+
+// Digits with a point that fit 64 bits; others take the long way.
+bool setShortDecimal(VARIANT& value, std::string_view text) {
+  DECIMAL decimal{};
+  if (text.starts_with('-')) {
+    decimal.sign = 0x80;
+    text.remove_prefix(1);
+  }
+  if (text.empty() || text.size() > 19) return false;
+  bool isFraction = false;
+  for (const char character : text) {
+    if (character == '.' && !isFraction) {
+      isFraction = true;
+      continue;
+    }
+    if (character < '0' || character > '9') return false;
+    decimal.Lo64 = decimal.Lo64 * 10 + (character - '0');
+    if (isFraction) ++decimal.scale;
+  }
+  setDecimal(value, decimal);
+  return true;
+}
+
+bool parseNumber(VARIANT& value, std::string_view text) {
+  const auto number = parse<double>(text);
+  if (!number) return false;
+  value.vt = VT_R8;
+  value.dblVal = *number;
+  return true;
+}
+
+// A number that no decimal can be becomes a floating one.
+bool parseDecimal(VARIANT& value, std::string_view text) {
+  if (setShortDecimal(value, text)) return true;
+  if (!parse<double>(text)) return false;
+  Variant converted{Bstr(fromUtf8(text))};
+  if (FAILED(VariantChangeType(&converted, &converted, 0, VT_DECIMAL))) return parseNumber(value, text);
+  value = converted.detach();
+  return true;
+}
+
+bool parseInto(VARIANT& value, std::string_view text, std::uint32_t valueType) {
+  switch (valueType) {
+    case QEInt8sValue:
+    case QEInt8uValue:
+    case QEInt16sValue:
+    case QEInt16uValue:
+    case QEInt32sValue:
+    case QEInt32uValue:
+    case QEBooleanValue:
+      if (!parseDecimal(value, text)) return false;
+      if (value.vt == VT_DECIMAL && getDecimal(value).scale == 0) convertTo(value, valueType);
+      return true;
+    case QEInt64sValue:
+    case QEInt64uValue:
+    case QEDecimalValue:
+      return parseDecimal(value, text);
+    case QENumberValue:
+      return parseNumber(value, text);
+    case QEDateValue:
+    case QETimeValue:
+    case QEDatetimeValue: {
+      const auto dateTime = parseDateTime(text);
+      if (dateTime) setDateTime(value, *dateTime);
+      return dateTime.has_value();
+    }
+    default:
+      return false;
+  }
+}
+
+}  // namespace
+
+void setText(VARIANT& value, std::u16string_view text) {
+  value.bstrVal = Bstr(text).detach();
+  value.vt = VT_BSTR;
+}
+
+void setText(VARIANT& value, std::string_view utf8) {
+  const bool isAscii = std::ranges::all_of(utf8, [](char character) { return character >= 0; });
+  if (!isAscii) return setText(value, fromUtf8(utf8));
+  Bstr text = Bstr::take(SysAllocStringLen(nullptr, static_cast<std::uint32_t>(utf8.size())));
+  if (!text.get()) throw std::bad_alloc();
+  std::ranges::copy(utf8, text.get());
+  value.bstrVal = text.detach();
+  value.vt = VT_BSTR;
+}
+
+void setBlob(VARIANT& value, std::string_view bytes) {
+  if (bytes.empty()) return;  // as the engine shows an empty blob
+  SafeArray array(VT_UI1, static_cast<std::uint32_t>(bytes.size()));
+  bytes.copy(ArrayAccess<char>(array.get()).data(), bytes.size());
+  value.parray = array.detach();
+  value.vt = VT_ARRAY | VT_UI1;
+}
+
+void setInteger(VARIANT& value, std::int64_t number) {
+  const auto magnitude = static_cast<std::uint64_t>(number);
+  setMagnitude(value, number < 0 ? -magnitude : magnitude, number < 0);
+}
+
+void setUnsigned(VARIANT& value, std::uint64_t number) { setMagnitude(value, number, false); }
+
+void setDate(VARIANT& value, const SQL_DATE_STRUCT& date) {
+  setDateTime(value, {.date = MakeDbDate(date.year, date.month, date.day)});
+}
+
+void setTime(VARIANT& value, const SQL_TIME_STRUCT& time) {
+  setDateTime(value, {.time = MakeDbTime(time.hour, time.minute, time.second)});
+}
+
+void setTimestamp(VARIANT& value, const SQL_TIMESTAMP_STRUCT& timestamp) {
+  setDateTime(value, {.date = MakeDbDate(timestamp.year, timestamp.month, timestamp.day),
+                      .time = MakeDbTime(timestamp.hour, timestamp.minute, timestamp.second),
+                      .nanoseconds = timestamp.fraction});
+}
+
+void setParsed(VARIANT& value, std::string_view text, std::uint32_t valueType) {
+  if (!parseInto(value, text, valueType)) setText(value, text);
+}
+
+void convertTo(VARIANT& value, std::uint32_t valueType) {
+  const VARTYPE type = variantTypeOf(valueType);
+  if (type != VT_EMPTY && type != value.vt) VariantChangeType(&value, &value, 0, type);
+}
+
+}  // namespace tv::odbc

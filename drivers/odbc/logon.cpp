@@ -1,0 +1,305 @@
+#include "odbc/logon.h"
+
+#include <odbcinst.h>
+#include <tvplatform/files.h>
+#include <tvplatform/text.h>
+
+#include <algorithm>
+#include <array>
+#include <fstream>
+
+#include "driverkit/properties.h"
+#include "odbc/diagnostics.h"
+
+namespace tv::odbc {
+namespace {
+
+constexpr std::uint32_t passwordAttribute = 8;
+
+// Spellings of properties and what ODBC calls them. All others keep their names.
+struct Spelling {
+  std::u16string_view name;
+  std::u16string_view keyword;
+};
+constexpr Spelling spellings[] = {
+    {u"ODBC Driver", u"DRIVER"},
+    {u"FDSN", u"FILEDSN"},
+    {u"Server Name", u"SERVER"},
+    {u"ServerName", u"SERVER"},
+    {u"Host", u"SERVER"},
+    {u"Database Name", u"DATABASE"},
+    {u"DatabaseName", u"DATABASE"},
+    {u"Initial Catalog", u"DATABASE"},
+    {u"UserID", u"UID"},
+    {u"User ID", u"UID"},
+    {u"User", u"UID"},
+    {u"User Name", u"UID"},
+    {u"UserName", u"UID"},
+    {u"Password", u"PWD"},
+    {u"Session Password", u"PWD"},
+    {u"ConnectionString", u"Connection String"},
+};
+
+// What drivers need for whole values and for memory that doesn't grow with the rows, and ODBC has no
+// call for. A driver goes by a part of its library's name. What the logon or the data source sets stays.
+struct DriverSetting {
+  std::u16string_view library;
+  std::u16string_view keyword;
+  std::u16string_view value;
+};
+constexpr std::u16string_view sqliteLibrary = u"sqlite";
+constexpr std::u16string_view postgresLibrary = u"psqlodbc";
+constexpr DriverSetting driverSettings[] = {
+    {sqliteLibrary, u"StepAPI", u"1"},            // rows come as they are read
+    {sqliteLibrary, u"BigInt", u"1"},             // its integers have 64 bits
+    {sqliteLibrary, u"NoCreat", u"1"},            // a missing file is a failure
+    {sqliteLibrary, u"Timeout", u"10000"},        // milliseconds to wait for a locked file
+    {postgresLibrary, u"UseDeclareFetch", u"1"},  // rows come as they are read
+    {postgresLibrary, u"Fetch", u"1000"},         // at a time
+    {postgresLibrary, u"BoolsAsChar", u"0"},
+};
+
+constexpr std::u16string_view sqliteDriver = u"SQLite3";
+constexpr std::string_view sqliteMagic{"SQLite format 3", 16};
+// The driver's buffer for a file name.
+constexpr std::size_t sqliteNameSize = 512;
+// Names that the driver manager copies into buffers of its own.
+constexpr std::size_t maximumNameLength = 255;
+
+[[noreturn]] void refuse(std::u16string text) { throw DriverError(logonFailed, std::move(text)); }
+
+std::u16string propertyText(const DbProperty& property) {
+  if (!property.value || property.value->valueKind != DbValueKind_Single) return {};
+  const void* data = property.value->data;
+  switch (property.value->valueType) {
+    case QEStringValue:
+    case QEMemoValue:
+      return static_cast<const char16_t*>(data);
+    case QEBooleanValue:
+    case QEInt16sValue:
+      return toText(std::int64_t{*static_cast<const std::int16_t*>(data)});
+    case QEInt32sValue:
+      return toText(std::int64_t{*static_cast<const std::int32_t*>(data)});
+    case QEInt32uValue:
+      return toText(std::int64_t{*static_cast<const std::uint32_t*>(data)});
+    default:
+      return {};
+  }
+}
+
+std::u16string_view keywordOf(std::u16string_view name) {
+  const auto found = std::ranges::find_if(spellings, [&](const Spelling& s) { return equalNoCase(s.name, name); });
+  return found == std::end(spellings) ? name : found->keyword;
+}
+
+// How a data source or a driver is set up on this machine.
+std::u16string setting(const char* file, std::u16string_view section, std::u16string_view name) {
+  std::array<char, 1024> value{};
+  SQLGetPrivateProfileString(toUtf8(section).c_str(), toUtf8(name).c_str(), "", value.data(), value.size(), file);
+  return fromUtf8(value.data());
+}
+
+std::filesystem::path pathIn(std::u16string_view directory, std::u16string_view file) {
+  const std::filesystem::path path = toNativePath(file);
+  return path.is_absolute() || directory.empty() ? path : toNativePath(directory) / path;
+}
+
+// SQLite's driver knows no way to quote a value, but SQLite takes a file as a URI. Others of its names
+// begin with a colon.
+std::u16string sqliteUri(std::u16string_view file) {
+  if (file.starts_with(u':') || file.starts_with(u"file:")) return std::u16string(file);
+  std::u16string uri = file.starts_with(u'/') ? u"file://" : u"file:";
+  for (const char character : toUtf8(file)) {
+    const auto byte = static_cast<unsigned char>(character);
+    if (byte > ' ' && byte < 0x7F && std::string_view("%?#;{}").find(character) == std::string_view::npos) {
+      uri += static_cast<char16_t>(byte);
+    } else {
+      uri += byte < 16 ? u"%0" : u"%";
+      uri += toText(std::uint64_t{byte}, 16);
+    }
+  }
+  if (uri.size() >= sqliteNameSize) refuse(u"The path of the data file is too long for its driver.");
+  return uri;
+}
+
+// A value in braces can't end early and add a keyword.
+std::u16string inBraces(std::u16string_view value) {
+  const bool isPlain = value.find_first_of(u";{}") == value.npos && trim(value).size() == value.size();
+  if (isPlain) return std::u16string(value);
+  std::u16string result = u"{";
+  for (const char16_t character : value) result.append(character == u'}' ? 2 : 1, character);
+  return result + u'}';
+}
+
+// The inside of a value in braces that starts the text, and what follows it.
+std::u16string takeQuoted(std::u16string_view& text) {
+  std::u16string value;
+  text.remove_prefix(1);
+  while (!text.empty()) {
+    const char16_t character = text.front();
+    text.remove_prefix(1);
+    if (character == u'}') {
+      if (!text.starts_with(u'}')) break;
+      text.remove_prefix(1);
+    }
+    value += character;
+  }
+  return value;
+}
+
+}  // namespace
+
+Logon::Logon(const DbLogonInfo& logon, std::u16string_view currentDirectory) {
+  const DbPropertyCollection& properties = *logon.logonProperties;
+  for (const DbProperty* property : std::span(properties.items, properties.count)) {
+    add(textOf(property->name), propertyText(*property));
+  }
+  if (const std::u16string file = take(u"FILEDSN"); !file.empty()) addFileDsn(pathIn(currentDirectory, file));
+  findDataFile(currentDirectory);
+  // A data source on this machine, or with a driver a server.
+  if (std::u16string source = take(u"Data Source"); !source.empty()) {
+    keywords_.emplace(value(u"DRIVER").empty() ? u"DSN" : u"SERVER", std::move(source));
+  }
+  for (const std::u16string_view name : {u"DSN", u"SERVER", u"DATABASE"}) {
+    if (sourceName_.empty()) sourceName_ = value(name);
+  }
+  suitDriver();
+}
+
+std::u16string Logon::value(std::u16string_view name) const {
+  const auto found = keywords_.find(name);
+  return found == keywords_.end() ? std::u16string() : found->second;
+}
+
+std::u16string Logon::take(std::u16string_view name) {
+  const auto found = keywords_.find(name);
+  return found == keywords_.end() ? std::u16string() : std::move(keywords_.extract(found).mapped());
+}
+
+void Logon::add(std::u16string_view name, std::u16string_view text) {
+  const std::u16string_view keyword = keywordOf(trim(name));
+  if (keyword.empty() || text.empty()) return;
+  if (equalNoCase(keyword, u"Connection String")) return addConnectionString(text);
+  if (keyword.find_first_of(u"[]{}(),;?*=!@\\") != keyword.npos) {
+    refuse(u"No logon property can be called " + std::u16string(keyword) + u".");
+  }
+  // These come in braces as often as without.
+  const bool isName = equalNoCase(keyword, u"DRIVER") || equalNoCase(keyword, u"DSN");
+  std::u16string plain = isName && text.starts_with(u'{') ? takeQuoted(text) : std::u16string(text);
+  if (isName && plain.size() > maximumNameLength) refuse(u"The name of the driver or data source is too long.");
+  keywords_.emplace(keyword, std::move(plain));
+}
+
+void Logon::addConnectionString(std::u16string_view text) {
+  for (std::size_t end = text.find(u'='); end != text.npos; end = text.find(u'=')) {
+    const std::u16string_view name = text.substr(0, end);
+    text = trimLeft(text.substr(end + 1));
+    const bool isQuoted = text.starts_with(u'{');
+    const std::u16string quotedValue = isQuoted ? takeQuoted(text) : std::u16string();
+    const std::u16string_view rest = text.substr(0, text.find(u';'));
+    add(name, isQuoted ? quotedValue : trim(rest));
+    text.remove_prefix(std::min(text.size(), rest.size() + 1));
+  }
+}
+
+// The driver manager's wide functions don't read these files.
+void Logon::addFileDsn(const std::filesystem::path& path) {
+  std::ifstream file(path);
+  if (!file) refuse(u"The file data source " + path.u16string() + u" can't be read.");
+  bool isInside = false;
+  for (std::string line; std::getline(file, line);) {
+    const std::u16string text = fromUtf8(line);
+    const std::u16string_view entry = trim(text);
+    if (entry.starts_with(u'[')) {
+      isInside = equalNoCase(entry, u"[ODBC]");
+    } else if (const std::size_t end = entry.find(u'='); isInside && end != entry.npos && !entry.starts_with(u';')) {
+      add(entry.substr(0, end), trim(entry.substr(end + 1)));
+    }
+  }
+}
+
+void Logon::findDataFile(std::u16string_view currentDirectory) {
+  if (const std::u16string file = take(u"Data File"); !file.empty()) {
+    return useDataFile(pathIn(currentDirectory, file));
+  }
+  if (keywords_.contains(u"DRIVER") || keywords_.contains(u"DSN")) return;
+  for (const std::u16string_view name : {u"DATABASE", u"Data Source", u"SERVER"}) {
+    if (isDataFile(value(name), currentDirectory)) return useDataFile(pathIn(currentDirectory, take(name)));
+  }
+}
+
+void Logon::useDataFile(const std::filesystem::path& path) {
+  sourceName_ = path.u16string();
+  keywords_.insert_or_assign(u"DRIVER", std::u16string(sqliteDriver));
+  keywords_.insert_or_assign(u"DATABASE", path.u16string());
+}
+
+void Logon::suitDriver() {
+  const std::u16string dsn = value(u"DSN");
+  const std::u16string driver = dsn.empty() ? value(u"DRIVER") : setting("odbc.ini", dsn, u"Driver");
+  std::u16string library = toLower(setting("odbcinst.ini", driver, u"Driver"));
+  if (library.empty()) library = toLower(driver);
+
+  for (const DriverSetting& wanted : driverSettings) {
+    if (library.find(wanted.library) == library.npos) continue;
+    const bool isSet = !dsn.empty() && !setting("odbc.ini", dsn, wanted.keyword).empty();
+    if (!isSet) keywords_.emplace(wanted.keyword, wanted.value);
+  }
+  if (library.find(sqliteLibrary) == library.npos) return;
+
+  if (const auto file = keywords_.find(u"DATABASE"); file != keywords_.end()) file->second = sqliteUri(file->second);
+  for (const auto& [name, text] : keywords_) {
+    if (name != u"DRIVER" && inBraces(text) != text) refuse(u"The driver can't take the value of " + name + u".");
+  }
+}
+
+std::u16string Logon::connectionString() const {
+  std::u16string result;
+  for (const auto& [name, text] : keywords_) result += name + u'=' + inBraces(text) + u';';
+  return result;
+}
+
+std::u16string Logon::withoutPassword(std::u16string text) const {
+  const std::u16string password = value(u"PWD");
+  if (password.empty()) return text;
+  for (std::size_t at = text.find(password); at != text.npos; at = text.find(password, at + 3)) {
+    text.replace(at, password.size(), u"***");
+  }
+  return text;
+}
+
+bool Logon::matches(const Logon& other, bool matchUser) const {
+  Keywords mine = keywords_;
+  Keywords theirs = other.keywords_;
+  if (!matchUser) {
+    for (const std::u16string_view name : {u"UID", u"PWD"}) {
+      mine.erase(std::u16string(name));
+      theirs.erase(std::u16string(name));
+    }
+  }
+  return std::ranges::equal(
+      mine, theirs, [](const auto& a, const auto& b) { return equalNoCase(a.first, b.first) && a.second == b.second; });
+}
+
+Owned<DbLogonInfo> withMarkedPasswords(const DbLogonInfo& logon) {
+  Owned<DbLogonInfo> marked(&logon);
+  const DbPropertyCollection& properties = *marked->logonProperties;
+  for (DbProperty* property : std::span(properties.items, properties.count)) {
+    const std::u16string_view keyword = keywordOf(textOf(property->name));
+    const bool isPassword = equalNoCase(keyword, u"PWD") || equalNoCase(keyword, u"Connection String");
+    if (isPassword) property->attributes |= passwordAttribute;
+  }
+  return marked;
+}
+
+bool isDataFile(std::u16string_view file, std::u16string_view currentDirectory) {
+  if (file.empty()) return false;
+  std::array<char, sqliteMagic.size()> start{};
+  std::error_code error;
+  const std::filesystem::path path = pathIn(currentDirectory, file);
+  if (!std::filesystem::is_regular_file(path, error)) return false;
+  std::ifstream(path, std::ios::binary).read(start.data(), start.size());
+  return std::string_view(start.data(), start.size()) == sqliteMagic;
+}
+
+}  // namespace tv::odbc

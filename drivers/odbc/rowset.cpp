@@ -1,0 +1,146 @@
+#include "odbc/rowset.h"
+
+#include <tvplatform/text.h>
+
+#include <algorithm>
+
+namespace tv::odbc {
+namespace {
+
+constexpr std::size_t bytesPerBlock = 256 * 1024;
+constexpr std::size_t maximumRowsPerBlock = 1000;
+
+}  // namespace
+
+Rowset::Rowset(std::shared_ptr<Statement> statement, std::span<const std::uint32_t> types, bool scrolls,
+               SQLUINTEGER getData)
+    : statement_(std::move(statement)), scrolls_(scrolls), getData_(getData) {
+  const std::size_t count = statement_->columnCount();
+  for (std::size_t i = 0; i < count; ++i) {
+    columns_.emplace_back(*statement_, i + 1, i < types.size() ? types[i] : QEUnknownValue);
+  }
+}
+
+std::vector<Owned<DbFieldInfo>> Rowset::fetchRowsetFields() {
+  std::vector<Owned<DbFieldInfo>> fields;
+  for (const Column& column : columns_) fields.push_back(column.describe());
+  return fields;
+}
+
+DbHandle Rowset::bindToField(const DbBindInfo& field) {
+  if (field.bindType == DbBindType_ByOrdinal && field.fieldOrdinal - 1 < columns_.size()) return field.fieldOrdinal;
+  std::uint32_t occurrence = std::max(field.occurrence, 1u);
+  for (std::size_t i = 0; field.bindType == DbBindType_ByName && i < columns_.size(); ++i) {
+    if (equalNoCase(columns_[i].name(), textOf(field.fieldName)) && --occurrence == 0) return i + 1;
+  }
+  throw DriverError(noSuchField, u"The result has no field " + std::u16string(textOf(field.fieldName)) + u".");
+}
+
+void Rowset::bindColumns() {
+  const auto firstVariable = std::ranges::find_if(columns_, &Column::canBeCut);
+  const bool hasVariable = firstVariable != columns_.end();
+  const bool canReadAgain = getData_ & SQL_GD_BOUND;
+  boundColumns_ = hasVariable && !canReadAgain ? firstVariable - columns_.begin() : columns_.size();
+
+  std::size_t rows = 1;
+  const bool canReadBlock = canReadAgain && getData_ & SQL_GD_BLOCK;
+  if (!scrolls_ && (!hasVariable || canReadBlock)) {
+    std::size_t width = 0;
+    for (const Column& column : columns_) width += column.width() + sizeof(SQLLEN);
+    rows = std::clamp<std::size_t>(bytesPerBlock / width, 1, maximumRowsPerBlock);
+  }
+  rowStates_.assign(rows, SQL_ROW_SUCCESS);
+  statement_->setAttribute(SQL_ATTR_ROW_ARRAY_SIZE, rows);
+  statement_->setAttribute(SQL_ATTR_ROW_STATUS_PTR, rowStates_.data());
+  statement_->setAttribute(SQL_ATTR_ROWS_FETCHED_PTR, &rowsInBlock_);
+  for (std::size_t i = 0; i < boundColumns_; ++i) columns_[i].bind(*statement_, rows);
+}
+
+DbErr Rowset::readRecord(std::uint32_t direction, DbHandle bookmark, bool) {
+  if (statement_->isCanceled()) throw DriverError(canceled, u"The query was canceled.");
+  if (columns_.empty()) return DbErr_NoMoreRecords;
+  if (rowStates_.empty()) bindColumns();
+  return scrolls_ ? scroll(direction, bookmark) : readForward(direction);
+}
+
+DbErr Rowset::readForward(std::uint32_t direction) {
+  if (direction == DbRead_First && blocksRead_ == 1) {
+    row_ = 0;
+    return rowsInBlock_ ? DbErr_NoError : DbErr_NoMoreRecords;
+  }
+  if (direction != DbRead_Next && (direction != DbRead_First || blocksRead_)) return DbErr_CannotGoBack;
+  if (row_ + 1 < rowsInBlock_) {
+    ++row_;
+    return DbErr_NoError;
+  }
+  if (blocksRead_ && !rowsInBlock_) return DbErr_NoMoreRecords;
+  row_ = 0;
+  return fetch(SQL_FETCH_NEXT, 0);
+}
+
+DbErr Rowset::scroll(std::uint32_t direction, DbHandle bookmark) {
+  switch (direction) {
+    case DbRead_First:
+      position_ = 1;
+      return fetch(SQL_FETCH_FIRST, 0);
+    case DbRead_Next:
+      ++position_;
+      return fetch(SQL_FETCH_NEXT, 0);
+    case DbRead_Previous:
+      --position_;
+      return fetch(SQL_FETCH_PRIOR, 0);
+    case DbRead_Last:
+      position_ = -1;
+      return fetch(SQL_FETCH_LAST, 0);
+    case DbRead_Bookmark:
+      position_ = static_cast<std::int64_t>(bookmark);
+      return fetch(SQL_FETCH_ABSOLUTE, position_);
+    default:
+      throw DriverError(DbErr_InvalidArgument, u"There is no such direction to read in.");
+  }
+}
+
+DbErr Rowset::fetch(SQLSMALLINT orientation, std::int64_t offset) {
+  ++blocksRead_;
+  rowsInBlock_ = 0;
+  for (Column& column : columns_) column.forgetWholeValue();
+  const SQLRETURN result = scrolls_ ? statement_->call(SQLFetchScroll, orientation, static_cast<SQLLEN>(offset))
+                                    : statement_->call(SQLFetch);
+  if (result == SQL_NO_DATA) {
+    rowsInBlock_ = 0;
+    return DbErr_NoMoreRecords;
+  }
+  const bool hasBadRow = result == SQL_SUCCESS_WITH_INFO && std::ranges::count(rowStates_, SQL_ROW_ERROR);
+  if (hasBadRow) throw statement_->error();
+  for (std::size_t i = boundColumns_; i < columns_.size(); ++i) columns_[i].fetchValue(*statement_);
+  return DbErr_NoError;
+}
+
+void Rowset::readColumnValue(DbHandle binding, std::uint32_t type, std::uint32_t, VARIANT& value) {
+  if (binding - 1 >= columns_.size() || row_ >= rowsInBlock_) {
+    throw DriverError(DbErr_InvalidArgument, u"There is no current record or no such field.");
+  }
+  columns_[binding - 1].read(*statement_, row_, rowStates_.size() == 1, type, value);
+}
+
+DbHandle Rowset::getBookmark() {
+  if (!scrolls_) return DriverRowset::getBookmark();
+  return static_cast<DbHandle>(position_);
+}
+
+std::uint32_t Rowset::getNRecords() {
+  SQLLEN count = 0;
+  statement_->call(SQLRowCount, &count);
+  if (count > 0 || !scrolls_) return count > 0 ? static_cast<std::uint32_t>(count) : DriverRowset::getNRecords();
+  // Drivers that don't count know at least how far away the last row is.
+  const std::int64_t position = std::exchange(position_, 0);
+  SQLULEN last = 0;
+  if (readRecord(DbRead_Last, 0, false) == DbErr_NoError) {
+    statement_->call(SQLGetStmtAttr, SQLINTEGER{SQL_ATTR_ROW_NUMBER}, static_cast<SQLPOINTER>(&last), SQLINTEGER{0},
+                     static_cast<SQLINTEGER*>(nullptr));
+  }
+  if (position) readRecord(DbRead_Bookmark, static_cast<DbHandle>(position), false);
+  return static_cast<std::uint32_t>(last);
+}
+
+}  // namespace tv::odbc

@@ -1,0 +1,99 @@
+#include "odbc/source.h"
+
+#include <tvplatform/text.h>
+
+#include <algorithm>
+#include <array>
+
+#include "odbc/statement.h"
+
+namespace tv::odbc {
+namespace {
+
+Handle makeEnvironment() {
+  Handle environment(SQL_HANDLE_ENV, nullptr);
+  SQLSetEnvAttr(environment.get(), SQL_ATTR_ODBC_VERSION, reinterpret_cast<SQLPOINTER>(SQL_OV_ODBC3), 0);
+  return environment;
+}
+
+SQLWCHAR* wide(std::u16string& text) { return reinterpret_cast<SQLWCHAR*>(text.data()); }
+SQLCHAR* narrow(std::string& text) { return reinterpret_cast<SQLCHAR*>(text.data()); }
+
+SQLRETURN connectNarrow(SQLHDBC connection, std::u16string_view connectionString) {
+  std::string text = toUtf8(connectionString);
+  return SQLDriverConnect(connection, nullptr, narrow(text), SQL_NTS, nullptr, 0, nullptr, SQL_DRIVER_NOPROMPT);
+}
+
+SQLRETURN connectWide(SQLHDBC connection, std::u16string_view connectionString) {
+  std::u16string text(connectionString);
+  return SQLDriverConnectW(connection, nullptr, wide(text), SQL_NTS, nullptr, 0, nullptr, SQL_DRIVER_NOPROMPT);
+}
+
+}  // namespace
+
+Source::Source(std::u16string_view connectionString)
+    : environment_(makeEnvironment()), connection_(SQL_HANDLE_DBC, environment_.get()) {
+  connect(connectionString);
+  isOpen_ = true;
+  hasLooseTypes_ = text(SQL_DBMS_NAME) == u"SQLite";
+}
+
+// The driver manager mangles a wide connection string on its way to a driver without wide functions,
+// all but its ASCII characters. What the driver has shows only when it is connected.
+void Source::connect(std::u16string_view connectionString) {
+  const bool isAscii = std::ranges::all_of(connectionString, [](char16_t character) { return character < 0x80; });
+  if (!isAscii && SQL_SUCCEEDED(connectNarrow(connection_.get(), connectionString))) {
+    isWide_ = keepsEveryCharacter();
+    if (!isWide_) return;
+    SQLDisconnect(connection_.get());
+  }
+  if (!SQL_SUCCEEDED(connectWide(connection_.get(), connectionString))) {
+    throw lastError(SQL_HANDLE_DBC, connection_.get(), true, logonFailed);
+  }
+  isWide_ = keepsEveryCharacter();
+}
+
+// Between wide calls and a driver without them, the driver manager loses what two UTF-16 units make.
+bool Source::keepsEveryCharacter() const {
+  std::u16string sent = u"SELECT '\U0001F600'";
+  std::u16string received(2 * sent.size(), u'\0');
+  SQLINTEGER length = 0;
+  const SQLRETURN result = SQLNativeSqlW(connection_.get(), wide(sent), SQL_NTS, wide(received),
+                                         static_cast<SQLINTEGER>(received.size()), &length);
+  return !SQL_SUCCEEDED(result) || received.starts_with(sent);
+}
+
+bool Source::isOpen() const {
+  const std::lock_guard lock(calls_);
+  return isOpen_;
+}
+
+void Source::close() {
+  const std::lock_guard lock(calls_);
+  if (!isOpen_) return;
+  isOpen_ = false;
+  for (Statement* statement : statements_) statement->handle_ = {};
+  SQLDisconnect(connection_.get());
+}
+
+std::u16string Source::text(SQLUSMALLINT information) const {
+  const std::lock_guard lock(calls_);
+  SQLSMALLINT bytes = 0;
+  if (isWide_) {
+    std::array<char16_t, 2048> buffer{};
+    if (!SQL_SUCCEEDED(SQLGetInfoW(handle(), information, buffer.data(), sizeof buffer, &bytes))) return {};
+    return buffer.data();
+  }
+  std::array<char, 4096> buffer{};
+  if (!SQL_SUCCEEDED(SQLGetInfo(handle(), information, buffer.data(), buffer.size(), &bytes))) return {};
+  return fromUtf8(buffer.data());
+}
+
+// Answers have 16 or 32 bits.
+SQLUINTEGER Source::number(SQLUSMALLINT information, SQLUINTEGER otherwise) const {
+  const std::lock_guard lock(calls_);
+  SQLUINTEGER answer = 0;
+  return SQL_SUCCEEDED(SQLGetInfo(handle(), information, &answer, sizeof answer, nullptr)) ? answer : otherwise;
+}
+
+}  // namespace tv::odbc

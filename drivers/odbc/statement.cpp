@@ -1,0 +1,132 @@
+#include "odbc/statement.h"
+
+#include <tvplatform/text.h>
+
+#include <array>
+#include <chrono>
+
+namespace tv::odbc {
+
+using namespace std::chrono_literals;
+
+Statement::Statement(std::shared_ptr<Source> source) : source_(std::move(source)) {
+  const std::lock_guard lock(source_->calls_);
+  if (!source_->isOpen_) throw DriverError(DbErr_InvalidArgument, u"The connection is closed.");
+  handle_ = Handle(SQL_HANDLE_STMT, source_->handle());
+  source_->statements_.insert(this);
+}
+
+Statement::~Statement() {
+  const std::lock_guard lock(source_->calls_);
+  source_->statements_.erase(this);
+  handle_ = {};
+}
+
+Statement::NarrowText::NarrowText(Text text) : isNull(!text), bytes(text ? toUtf8(*text) : std::string()) {}
+
+SQLRETURN Statement::check(SQLRETURN result) {
+  if (SQL_SUCCEEDED(result) || result == SQL_NO_DATA) return result;
+  if (isCanceled()) throw DriverError(canceled, u"The query was canceled.");
+  if (!handle_.get()) throw DriverError(DbErr_InvalidArgument, u"The connection is closed.");
+  throw error();
+}
+
+void Statement::setAttribute(SQLINTEGER attribute, SQLULEN value) {
+  call(SQLSetStmtAttr, attribute, reinterpret_cast<SQLPOINTER>(value), SQLINTEGER{0});
+}
+
+void Statement::setAttribute(SQLINTEGER attribute, void* address) {
+  call(SQLSetStmtAttr, attribute, address, SQLINTEGER{0});
+}
+
+bool Statement::trySetAttribute(SQLINTEGER attribute, SQLULEN value) {
+  SQLRETURN result = SQL_ERROR;
+  run([&](SQLHSTMT handle) {
+    result = SQLSetStmtAttr(handle, attribute, reinterpret_cast<SQLPOINTER>(value), 0);
+    return SQL_SUCCESS;
+  });
+  return result == SQL_SUCCESS;
+}
+
+void Statement::execute() {
+  call(SQLExecute);
+  describe();
+  while (columnCount_ == 0 && call(SQLMoreResults) != SQL_NO_DATA) describe();
+}
+
+void Statement::describe() {
+  SQLSMALLINT count = 0;
+  call(SQLNumResultCols, &count);
+  columnCount_ = count;
+}
+
+std::u16string Statement::attributeText(SQLUSMALLINT column, SQLUSMALLINT attribute) {
+  SQLSMALLINT length = 0;
+  if (source_->isWide()) {
+    std::array<char16_t, 1024> text{};
+    call(SQLColAttributeW, column, attribute, static_cast<SQLPOINTER>(text.data()), SQLSMALLINT{sizeof text}, &length,
+         static_cast<SQLLEN*>(nullptr));
+    return text.data();
+  }
+  std::array<char, 4096> text{};
+  call(SQLColAttribute, column, attribute, static_cast<SQLPOINTER>(text.data()), SQLSMALLINT{sizeof text}, &length,
+       static_cast<SQLLEN*>(nullptr));
+  return fromUtf8(text.data());
+}
+
+SQLLEN Statement::attribute(SQLUSMALLINT column, SQLUSMALLINT attribute) {
+  SQLLEN value = 0;
+  call(SQLColAttribute, column, attribute, SQLPOINTER{nullptr}, SQLSMALLINT{0}, static_cast<SQLSMALLINT*>(nullptr),
+       &value);
+  return value;
+}
+
+bool Statement::read(SQLUSMALLINT column, SQLSMALLINT type, std::string& bytes) {
+  const std::size_t terminator = type == SQL_C_WCHAR ? sizeof(SQLWCHAR) : type == SQL_C_CHAR ? 1 : 0;
+  bytes.resize(256);
+  for (std::size_t size = 0;;) {
+    SQLLEN left = 0;
+    const SQLRETURN result = call(SQLGetData, column, type, static_cast<SQLPOINTER>(bytes.data() + size),
+                                  static_cast<SQLLEN>(bytes.size() - size), &left);
+    if (left == SQL_NULL_DATA) return false;
+    const std::size_t capacity = bytes.size() - size - terminator;
+    const bool isWhole = result == SQL_NO_DATA || (left != SQL_NO_TOTAL && static_cast<std::size_t>(left) <= capacity);
+    if (isWhole) {
+      bytes.resize(size + (result == SQL_NO_DATA ? 0 : left));
+      return true;
+    }
+    size += capacity;
+    // Room for the rest at once, when the source knows its size.
+    const std::size_t more = left == SQL_NO_TOTAL ? bytes.size() : left - capacity;
+    bytes.resize(size + more + terminator);
+  }
+}
+
+std::optional<std::u16string> Statement::text(SQLUSMALLINT column) {
+  std::string bytes;
+  if (!source_->isWide()) {
+    if (!read(column, SQL_C_CHAR, bytes)) return std::nullopt;
+    return fromUtf8(bytes);
+  }
+  if (!read(column, SQL_C_WCHAR, bytes)) return std::nullopt;
+  std::u16string text(bytes.size() / sizeof(char16_t), u'\0');
+  bytes.copy(reinterpret_cast<char*>(text.data()), text.size() * sizeof(char16_t));
+  return text;
+}
+
+std::optional<std::int64_t> Statement::number(SQLUSMALLINT column) {
+  SQLBIGINT value = 0;
+  SQLLEN length = 0;
+  call(SQLGetData, column, SQLSMALLINT{SQL_C_SBIGINT}, static_cast<SQLPOINTER>(&value), SQLLEN{sizeof value}, &length);
+  if (length == SQL_NULL_DATA) return std::nullopt;
+  return value;
+}
+
+void Statement::cancel() {
+  isCanceled_ = true;
+  // Drivers are at their weakest when a cancel meets the end of a call, so a short one may end by itself.
+  if (const std::unique_lock idle(call_, 50ms); idle) return;
+  SQLCancel(handle_.get());
+}
+
+}  // namespace tv::odbc

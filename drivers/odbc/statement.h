@@ -1,0 +1,127 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <tuple>
+#include <utility>
+
+#include "odbc/source.h"
+
+namespace tv::odbc {
+
+// A statement of a data source with its result. Failures of the source are DriverErrors.
+class Statement {
+ public:
+  explicit Statement(std::shared_ptr<Source> source);
+  ~Statement();
+  Statement(const Statement&) = delete;
+  Statement& operator=(const Statement&) = delete;
+
+  Source& source() const { return *source_; }
+
+  // Calls a function of ODBC that takes the statement's handle first.
+  template <class Function, class... Arguments>
+  SQLRETURN call(Function* function, Arguments... arguments) {
+    return run([&](SQLHSTMT handle) { return function(handle, arguments...); });
+  }
+
+  // The same for a function that takes texts, in its two forms. Each text stands for an address and a
+  // length; none at all differs from an empty one in the functions that take patterns.
+  template <class Wide, class Narrow, class... Arguments>
+  SQLRETURN callWithTexts(Wide* wide, Narrow* narrow, const Arguments&... arguments) {
+    if (source_->isWide()) return callWithArguments(wide, argument<WideText>(arguments)...);
+    return callWithArguments(narrow, argument<NarrowText>(arguments)...);
+  }
+
+  void setAttribute(SQLINTEGER attribute, SQLULEN value);
+  void setAttribute(SQLINTEGER attribute, void* address);
+  // False when the source has no such attribute or takes another value.
+  bool trySetAttribute(SQLINTEGER attribute, SQLULEN value);
+
+  // What the source says about the last call.
+  DriverError error() const { return lastError(SQL_HANDLE_STMT, handle_.get(), source_->isWide(), queryFailed); }
+
+  void prepare(std::u16string_view text) { callWithTexts(SQLPrepareW, SQLPrepare, text); }
+  // Goes to the first result with columns, if there is one.
+  void execute();
+  // Learns the columns without executing.
+  void describe();
+  bool fetch() { return call(SQLFetch) != SQL_NO_DATA; }
+  void closeCursor() { call(SQLFreeStmt, SQLUSMALLINT{SQL_CLOSE}); }
+
+  std::size_t columnCount() const { return columnCount_; }
+  // What the result's column says of itself.
+  std::u16string attributeText(SQLUSMALLINT column, SQLUSMALLINT attribute);
+  SQLLEN attribute(SQLUSMALLINT column, SQLUSMALLINT attribute);
+
+  // Values of the current row, read in the order of their columns.
+  std::optional<std::u16string> text(SQLUSMALLINT column);
+  std::optional<std::int64_t> number(SQLUSMALLINT column);
+  // A value's bytes, without a terminator; false for a null.
+  bool read(SQLUSMALLINT column, SQLSMALLINT type, std::string& bytes);
+
+  // May come from any thread. Ends the call that is running, and fails those that follow.
+  void cancel();
+  bool isCanceled() const { return isCanceled_.load(std::memory_order_relaxed); }
+
+ private:
+  friend class Source;
+
+  using Text = std::optional<std::u16string_view>;
+
+  struct NarrowText {
+    explicit NarrowText(Text text);
+    auto get() const {
+      return std::tuple(isNull ? nullptr : reinterpret_cast<SQLCHAR*>(const_cast<char*>(bytes.data())), bytes.size());
+    }
+    bool isNull;
+    std::string bytes;
+  };
+  struct WideText {
+    explicit WideText(Text text) : text(text) {}
+    auto get() const {
+      const char16_t* units = text ? text->data() ? text->data() : u"" : nullptr;
+      return std::tuple(reinterpret_cast<SQLWCHAR*>(const_cast<char16_t*>(units)), text ? text->size() : 0);
+    }
+    Text text;
+  };
+  struct Number {
+    auto get() const { return std::tuple(value); }
+    int value;
+  };
+  template <class ToText, class T>
+  static auto argument(const T& value) {
+    if constexpr (std::is_integral_v<T>) {
+      return Number{value};
+    } else {
+      return ToText(value);
+    }
+  }
+
+  template <class Function, class... Arguments>
+  SQLRETURN callWithArguments(Function* function, const Arguments&... arguments) {
+    return run([&](SQLHSTMT handle) {
+      return std::apply(function, std::tuple_cat(std::tuple(handle), std::tuple_cat(arguments.get()...)));
+    });
+  }
+
+  template <class Function>
+  SQLRETURN run(const Function& function) {
+    const std::lock_guard sourceLock(source_->calls_);
+    const std::lock_guard lock(call_);
+    return check(handle_.get() && !isCanceled() ? function(handle_.get()) : SQL_INVALID_HANDLE);
+  }
+  SQLRETURN check(SQLRETURN result);
+
+  const std::shared_ptr<Source> source_;
+  Handle handle_;
+  std::size_t columnCount_ = 0;
+  std::timed_mutex call_;
+  std::atomic<bool> isCanceled_{false};
+};
+
+}  // namespace tv::odbc

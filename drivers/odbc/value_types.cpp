@@ -1,0 +1,81 @@
+#include "odbc/value_types.h"
+
+#include <tvplatform/text.h>
+
+#include <algorithm>
+
+#include "driverkit/values.h"
+
+namespace tv::odbc {
+namespace {
+
+struct TypeMapping {
+  SQLSMALLINT type;
+  QEValueTypeEnum valueType;
+  QEValueTypeEnum unsignedType;
+};
+constexpr TypeMapping typeMappings[] = {
+    {SQL_BIT, QEBooleanValue, QEBooleanValue},
+    {SQL_TINYINT, QEInt8sValue, QEInt8uValue},
+    {SQL_SMALLINT, QEInt16sValue, QEInt16uValue},
+    {SQL_INTEGER, QEInt32sValue, QEInt32uValue},
+    {SQL_BIGINT, QEInt64sValue, QEInt64uValue},
+    {SQL_REAL, QENumberValue, QENumberValue},
+    {SQL_FLOAT, QENumberValue, QENumberValue},
+    {SQL_DOUBLE, QENumberValue, QENumberValue},
+    {SQL_DECIMAL, QEDecimalValue, QEDecimalValue},
+    {SQL_NUMERIC, QEDecimalValue, QEDecimalValue},
+    {SQL_TYPE_DATE, QEDateValue, QEDateValue},
+    {SQL_TYPE_TIME, QETimeValue, QETimeValue},
+    {SQL_TYPE_TIMESTAMP, QEDatetimeValue, QEDatetimeValue},
+    {SQL_LONGVARCHAR, QEMemoValue, QEMemoValue},
+    {SQL_WLONGVARCHAR, QEMemoValue, QEMemoValue},
+    {SQL_BINARY, QEBlobValue, QEBlobValue},
+    {SQL_VARBINARY, QEBlobValue, QEBlobValue},
+    {SQL_LONGVARBINARY, QEBlobValue, QEBlobValue},
+};
+constexpr TypeMapping anyText = {SQL_VARCHAR, QEStringValue, QEStringValue};
+
+// Drivers call a type that they don't know a text, though its name says more.
+struct NamedType {
+  std::u16string_view prefix;
+  SQLSMALLINT type;
+};
+constexpr NamedType namedTypes[] = {{u"bool", SQL_BIT}, {u"decimal", SQL_DECIMAL}, {u"numeric", SQL_DECIMAL}};
+
+const TypeMapping& mappingOf(const SourceType& source) {
+  SQLSMALLINT type = source.type;
+  if (type == SQL_VARCHAR || type == SQL_WVARCHAR) {
+    const std::u16string name = toLower(source.name);
+    const auto named =
+        std::ranges::find_if(namedTypes, [&](const auto& known) { return name.starts_with(known.prefix); });
+    if (named != std::end(namedTypes)) type = named->type;
+  }
+  const auto found = std::ranges::find(typeMappings, type, &TypeMapping::type);
+  return found == std::end(typeMappings) ? anyText : *found;
+}
+
+// By value type, from 0.
+constexpr VARTYPE variantTypes[] = {VT_I1,   VT_UI1,     VT_I2,      VT_UI2,    VT_I4,
+                                    VT_UI4,  VT_R8,      VT_CY,      VT_BOOL,   VT_DATE,
+                                    VT_DATE, VT_BSTR,    VT_EMPTY,   VT_BSTR,   VT_ARRAY | VT_UI1,
+                                    VT_DATE, VT_DECIMAL, VT_DECIMAL, VT_DECIMAL};
+
+}  // namespace
+
+QEValueTypeEnum valueTypeOf(const SourceType& type) {
+  const TypeMapping& mapping = mappingOf(type);
+  return type.isUnsigned ? mapping.unsignedType : mapping.valueType;
+}
+
+std::uint32_t fieldSizeOf(const SourceType& type) {
+  const QEValueTypeEnum valueType = valueTypeOf(type);
+  const std::size_t bytes = valueType == QEBlobValue ? 0 : DbGetValueTypeSize(valueType);
+  return static_cast<std::uint32_t>(bytes ? bytes : std::clamp<std::int64_t>(type.size, 0, INT32_MAX));
+}
+
+VARTYPE variantTypeOf(std::uint32_t valueType) {
+  return valueType < std::size(variantTypes) ? variantTypes[valueType] : VARTYPE{VT_EMPTY};
+}
+
+}  // namespace tv::odbc

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <tvplatform/variant.h>
+#include <tvqe/value_types.h>
+
+#include <cstdint>
+#include <string>
+
+#include "odbc/odbc_api.h"
+
+namespace tv::odbc {
+
+// A column as a source describes it: in its catalogue, in a result or for a procedure.
+struct SourceType {
+  SQLSMALLINT type = SQL_UNKNOWN_TYPE;
+  std::u16string name;
+  std::int64_t size = 0;
+  std::int64_t digits = 0;
+  bool isUnsigned = false;
+};
+
+QEValueTypeEnum valueTypeOf(const SourceType& type);
+// In bytes; a text's in characters.
+std::uint32_t fieldSizeOf(const SourceType& type);
+
+// Describes a record that has a value type, a size, attributes and a precision.
+template <class Record>
+void describeType(Record& record, const SourceType& type) {
+  constexpr std::uint32_t binaryAttribute = 1;
+  constexpr std::uint32_t unicodeAttribute = 2;
+  record.valueType = valueTypeOf(type);
+  record.fieldSize = fieldSizeOf(type);
+  record.precision = static_cast<std::uint32_t>(record.valueType == QEDecimalValue ? type.size : type.digits);
+  if (record.valueType == QEBlobValue) record.attributes |= binaryAttribute;
+  const bool isUnicode = type.type == SQL_WCHAR || type.type == SQL_WVARCHAR || type.type == SQL_WLONGVARCHAR;
+  if (isUnicode) record.attributes |= unicodeAttribute;
+}
+
+// The type of the VARIANTs that hold values of a type; VT_EMPTY for a type without any.
+VARTYPE variantTypeOf(std::uint32_t valueType);
+
+}  // namespace tv::odbc
