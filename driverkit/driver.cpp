@@ -4,7 +4,7 @@
 namespace tv {
 namespace {
 
-[[noreturn]] void notImplemented() { throw DriverError(DbErr_NotImplemented, std::vector<std::u16string>{}); }
+[[noreturn]] void notImplemented() { throw DriverError(DbErr_NotImplemented, {}); }
 
 }  // namespace
 

@@ -24,9 +24,11 @@ namespace tv {
 // Any other exception answers DbErr_Unexpected, or DbErr_OutOfMemory for std::bad_alloc.
 class DriverError : public std::exception {
  public:
-  // Both are for the user, the most important text first.
-  DriverError(DbErr status, std::vector<std::u16string> texts) : status_(status), texts_(std::move(texts)) {}
-  DriverError(DbErr status, std::u16string text) : DriverError(status, std::vector{std::move(text)}) {}
+  // The user reads the text first; more of them tell the details. An empty text leaves the status alone.
+  DriverError(DbErr status, std::u16string text, const std::vector<std::u16string>& details = {})
+      : status_(status), texts_{std::move(text)} {
+    texts_.insert(texts_.end(), details.begin(), details.end());
+  }
 
   DbErr status() const { return status_; }
   const std::vector<std::u16string>& texts() const { return texts_; }

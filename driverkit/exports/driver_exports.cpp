@@ -70,7 +70,7 @@ DbHandle keepRowset(std::shared_ptr<DriverConnection> connection, std::unique_pt
 // ---- Failures ----
 
 void reportError(DbErrorInfo** error, DbErr status, std::span<const std::u16string> texts) noexcept try {
-  if (!error || texts.empty()) return;
+  if (!error || texts.front().empty()) return;
   Owned<DbErrorInfo> chain;
   for (const std::u16string& text : texts | std::views::reverse) {
     Owned<DbErrorInfo> info;

@@ -87,7 +87,8 @@ class Rowset final : public DriverRowset {
     return found == clientBuffers_.end() ? nullptr : found->second;
   }
 
-  DbErr readRecord(std::uint32_t direction, DbHandle bookmark, bool) override {
+  DbErr readRecord(std::uint32_t direction, DbHandle bookmark, bool isFirstRead) override {
+    if (script().onRead) script().onRead(direction, isFirstRead);
     const auto count = static_cast<std::int64_t>(table_.rows.size());
     if (row_ >= 0 && !script().canGoBack && direction != DbRead_Next) return DbErr_CannotGoBack;
     switch (direction) {
@@ -109,6 +110,8 @@ class Rowset final : public DriverRowset {
       default:
         return DbErr_InvalidArgument;
     }
+    const auto failure = table_.failures.find(row_);
+    if (failure != table_.failures.end()) throw failure->second;
     return row_ >= 0 && row_ < count ? DbErr_NoError : DbErr_NoMoreRecords;
   }
 
@@ -138,6 +141,7 @@ class Connection final : public DriverConnection {
  public:
   bool logon(const DbLogonInfo&, bool, std::u16string_view, std::optional<Owned<DbLogonInfo>>& returned) override {
     returned = script().returnedLogon;
+    script().failIfTold("logon");
     return pending_-- <= 0;
   }
   void logoff() override {}
@@ -145,10 +149,14 @@ class Connection final : public DriverConnection {
   void cancelQuery(DriverRowset*) override {}
   std::u16string fetchServerName() override { return u"Scripted server"; }
 
-  std::vector<Owned<DbNameList>> fetchTableQualifiers(const DbFetchTableOptions*, const DbNameList*) override {
+  std::vector<Owned<DbNameList>> fetchTableQualifiers(const DbFetchTableOptions* options,
+                                                      const DbNameList* parent) override {
+    if (script().onListing) script().onListing(options, parent);
     return script().qualifiers;
   }
-  std::vector<Owned<DbTableInfo>> fetchTableList(const DbFetchTableOptions*, const DbNameList*, bool) override {
+  std::vector<Owned<DbTableInfo>> fetchTableList(const DbFetchTableOptions* options, const DbNameList* qualifier,
+                                                 bool) override {
+    if (script().onListing) script().onListing(options, qualifier);
     std::vector<Owned<DbTableInfo>> tables;
     for (const auto& table : script().tables) tables.push_back(describe(table));
     return tables;
@@ -210,6 +218,9 @@ class ScriptedDriver final : public Driver {
   void enter(const char* entryPoint) override { script().enter(entryPoint); }
 
   bool isThreadSafe() override { return script().isThreadSafe; }
+  void initialize(const DbDriverInfo& info, std::u16string_view) override {
+    if (script().onInitialize) script().onInitialize(info);
+  }
   std::uint32_t getInfo(DriverConnection*, std::uint32_t code) override {
     const auto answer = script().info.find(code);
     return answer == script().info.end() ? 0 : answer->second;

@@ -29,6 +29,7 @@ struct Script {
     std::vector<std::u16string> children{};  // names of tables below this one
     std::vector<tv::Owned<DbParameterInfo>> parameters{};
     std::vector<tv::Owned<DbIndexInfo>> indexes{};
+    std::map<std::size_t, tv::DriverError> failures{};  // of reading a row, counted from 0
   };
   struct Call {
     std::string entryPoint;
@@ -51,9 +52,13 @@ struct Script {
   int pendingExecutions = 0;  // of each query
   std::uint32_t score = 0;    // for data files and rowsets to attach to; the latter show the first table
 
-  std::map<std::string, tv::DriverError, std::less<>> failures;  // by entry point
+  // By entry point; "logon" fails after the returned logon has been filled in.
+  std::map<std::string, tv::DriverError, std::less<>> failures;
   // Runs in every call, on its thread. It may wait, or throw a tv::DriverError.
   std::function<void(std::string_view entryPoint)> onCall;
+  std::function<void(const DbDriverInfo&)> onInitialize;
+  std::function<void(const DbFetchTableOptions*, const DbNameList*)> onListing;  // of tables and qualifiers
+  std::function<void(std::uint32_t direction, bool isFirstRead)> onRead;
   std::function<void(const tv::DriverQuery&)> onQuery;  // of executions and of commands to be built
 
   // Every call, in order.
@@ -81,7 +86,10 @@ struct Script {
   void enter(const char* entryPoint) {
     record(entryPoint);
     if (onCall) onCall(entryPoint);
-    const auto failure = failures.find(std::string_view(entryPoint));
+    failIfTold(entryPoint);
+  }
+  void failIfTold(std::string_view entryPoint) const {
+    const auto failure = failures.find(entryPoint);
     if (failure != failures.end()) throw failure->second;
   }
 

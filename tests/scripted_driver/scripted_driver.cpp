@@ -28,9 +28,12 @@ void removeExport(std::string& module, std::string_view name) {
 
 }  // namespace
 
-ScriptedDriver::ScriptedDriver(Exports exports, const std::vector<std::string>& names) {
+ScriptedDriver::ScriptedDriver(Exports exports, const std::vector<std::string>& names, std::string_view fileName) {
   static std::atomic<int> count{0};
-  file_ = fs::temp_directory_path() / ("tvdb_" + std::to_string(getpid()) + "_" + std::to_string(++count) + ".dll");
+  const std::string number = std::to_string(++count);
+  file_ = fs::temp_directory_path() / ("tvdrivers_" + std::to_string(getpid()) + "_" + number) /
+          (fileName.empty() ? "tvdb_test" + number + ".dll" : fileName);
+  fs::create_directory(file_.parent_path());
 
   std::string module(fs::file_size(SCRIPTED_DRIVER_FILE), '\0');
   std::ifstream(SCRIPTED_DRIVER_FILE, std::ios::binary).read(module.data(), std::ssize(module));
@@ -47,7 +50,7 @@ ScriptedDriver::ScriptedDriver(Exports exports, const std::vector<std::string>& 
   handedOutResults_ = reinterpret_cast<int (*)()>(tv::findExport(handle, "handedOutResultsOfDriver"));
 }
 
-ScriptedDriver::~ScriptedDriver() { fs::remove(file_); }
+ScriptedDriver::~ScriptedDriver() { fs::remove_all(file_.parent_path()); }
 
 std::u16string ScriptedDriver::name() const { return tv::fromUtf8(file_.filename().native()); }
 

@@ -18,8 +18,9 @@ class ScriptedDriver {
  public:
   // Leaves out some of the exports, or all others.
   enum class Exports { AllBut, Only };
-  explicit ScriptedDriver(Exports exports = Exports::AllBut, const std::vector<std::string>& names = {});
-  ~ScriptedDriver();  // deletes the file; the module stays loaded
+  explicit ScriptedDriver(Exports exports = Exports::AllBut, const std::vector<std::string>& names = {},
+                          std::string_view fileName = {});
+  ~ScriptedDriver();  // deletes the directory; the module stays loaded
   ScriptedDriver(const ScriptedDriver&) = delete;
   ScriptedDriver& operator=(const ScriptedDriver&) = delete;
 
@@ -27,8 +28,8 @@ class ScriptedDriver {
   // How many of the driver's results have not been given back.
   int handedOutResults() const { return handedOutResults_(); }
 
-  std::u16string name() const;        // such as tvdb_1234_1.dll
-  std::u16string searchPath() const;  // the directory that holds it
+  std::u16string name() const;        // such as tvdb_test1.dll, unless given
+  std::u16string searchPath() const;  // a directory of its own
 
  private:
   std::filesystem::path file_;

@@ -1,0 +1,188 @@
+#include "driver/record_pool.h"
+
+#include <sys/resource.h>
+
+#include <chrono>
+#include <thread>
+
+#include "driver_test.h"
+
+namespace tv {
+namespace {
+
+using namespace std::chrono_literals;
+
+// A rowset of numbers that is read ahead.
+class NumbersReader {
+ public:
+  NumbersReader(const std::shared_ptr<DbDll>& dbDll, DbHandle rowset) : dbDll_(dbDll), rowset_(rowset) {
+    const auto readValues = [this](std::vector<Variant>& values, Owned<DbErrorInfo>* error) {
+      values.resize(1);
+      const DbErr status = dbDll_->DbReadVariantColumnValue(rowset_, 1, QEInt32sValue, 0, values[0], error);
+      return values[0].lVal == unreadable ? 600 : status;
+    };
+    EXPECT_EQ(dbDll_->createRecordPool(rowset_, readValues, pool_), DbErr_NoError);
+  }
+  ~NumbersReader() {
+    EXPECT_EQ(dbDll_->RemoveRecordPool(pool_), DbErr_NoError);
+    dbDll_->DbCloseRowset(rowset_);
+  }
+
+  // Expects the numbers from first to last, and gives the status of what comes then.
+  DbErr expect(std::int32_t first, std::int32_t last) {
+    for (std::int32_t number = first; number <= last; ++number) {
+      const auto& record = pool_->getReadRecord();
+      EXPECT_EQ(record.status, DbErr_NoError);
+      if (record.status != DbErr_NoError) return record.status;
+      EXPECT_EQ(record.values.at(0).lVal, number);
+    }
+    return pool_->getReadRecord().status;
+  }
+
+  std::int32_t unreadable = -1;
+
+  DbRecordPool* operator->() const { return pool_.get(); }
+  DbRecordPool* get() const { return pool_.get(); }
+
+ private:
+  const std::shared_ptr<DbDll> dbDll_;
+  const DbHandle rowset_;
+  std::unique_ptr<DbRecordPool> pool_;
+};
+
+class RecordPoolTest : public DriverTest {
+ protected:
+  DbHandle openRowset(const std::shared_ptr<DbDll>& dbDll) { return execute(*dbDll, logon(*dbDll), u"Numbers"); }
+
+  ScriptedDriver driver_;
+};
+
+struct PoolKind {
+  bool isThreadSafe;
+  std::uint32_t size;
+};
+class RecordPoolKindTest : public RecordPoolTest, public testing::WithParamInterface<PoolKind> {};
+
+TEST_P(RecordPoolKindTest, GivesEveryRowOnceAndInOrder) {
+  driver_->isThreadSafe = GetParam().isThreadSafe;
+  driver_->recordsCalls = false;
+  const auto dbDll = use(driver_, GetParam().size);
+  for (const std::int32_t rows : {0, 1, 10'000}) {
+    driver_->tables = {numbers(rows)};
+    NumbersReader reader(dbDll, openRowset(dbDll));
+    EXPECT_EQ(reader.expect(0, rows - 1), DbErr_NoMoreRecords);
+    EXPECT_EQ(reader->getReadRecord().status, DbErr_NoMoreRecords);
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(AllKinds, RecordPoolKindTest,
+                         testing::Values(PoolKind{false, 1}, PoolKind{false, 2}, PoolKind{false, 30}, PoolKind{true, 1},
+                                         PoolKind{true, 2}, PoolKind{true, 30}, PoolKind{true, 100'000}));
+
+TEST_F(RecordPoolTest, ReadsAgainFromTheFirstRow) {
+  driver_->tables = {numbers(100)};
+  std::vector<std::pair<std::uint32_t, bool>> firstReads;
+  driver_->onRead = [&](std::uint32_t direction, bool isFirstRead) {
+    if (direction != DbRead_Next || isFirstRead) firstReads.emplace_back(direction, isFirstRead);
+  };
+  const auto dbDll = use(driver_, 30);
+  {
+    NumbersReader reader(dbDll, openRowset(dbDll));
+    for (const int taken : {0, 1, 50}) {
+      reader.expect(0, taken - 1);
+      EXPECT_EQ(dbDll->StopRecordPool(reader.get()), DbErr_NoError);
+      EXPECT_EQ(reader->getReadRecord().status, DbErr_NoMoreRecords);
+      EXPECT_EQ(dbDll->RestartRecordPool(reader.get()), DbErr_NoError);
+    }
+    EXPECT_EQ(reader.expect(0, 99), DbErr_NoMoreRecords);
+  }
+  EXPECT_EQ(firstReads,
+            (std::vector<std::pair<std::uint32_t, bool>>{
+                {DbRead_First, true}, {DbRead_First, false}, {DbRead_First, false}, {DbRead_First, false}}));
+  EXPECT_EQ(dbDll->StopRecordPool(nullptr), DbErr_InvalidArgument);
+  EXPECT_EQ(dbDll->RestartRecordPool(nullptr), DbErr_InvalidArgument);
+}
+
+TEST_F(RecordPoolTest, NeverTakesAFailureForTheEnd) {
+  driver_->tables = {numbers(100)};
+  driver_->tables[0].failures.insert({4, DriverError(42, u"Connection lost.")});
+  driver_->recordsCalls = false;
+  std::vector<std::jthread> hosts;
+  for (int host = 0; host < 4; ++host) {
+    hosts.emplace_back([&, size = 1 + host * 3] {
+      const auto dbDll = use(driver_, size);
+      const DbHandle connection = logon(*dbDll);
+      for (int round = 0; round < 250; ++round) {
+        NumbersReader reader(dbDll, execute(*dbDll, connection, u"Numbers"));
+        ASSERT_EQ(reader.expect(0, 3), 42);
+        const auto& record = reader->getReadRecord();
+        ASSERT_EQ(record.status, 42);
+        ASSERT_EQ(textOf(record.error->message), u"Connection lost.");
+      }
+    });
+  }
+  hosts.clear();
+  EXPECT_EQ(driver_.handedOutResults(), 0);
+}
+
+TEST_F(RecordPoolTest, GoesOnBehindARowWhoseValuesCannotBeRead) {
+  driver_->tables = {numbers(6)};
+  const auto dbDll = use(driver_, 2);
+  const DbHandle rowset = openRowset(dbDll);
+  NumbersReader reader(dbDll, rowset);
+  dbDll->StopRecordPool(reader.get());
+  reader.unreadable = 3;
+  dbDll->RestartRecordPool(reader.get());
+  EXPECT_EQ(reader.expect(0, 2), 600);
+  EXPECT_EQ(reader.expect(4, 5), DbErr_NoMoreRecords);
+}
+
+TEST_F(RecordPoolTest, ServesOthersBetweenTwoRecords) {
+  driver_->tables = {numbers(100'000)};
+  driver_->onCall = [](std::string_view entryPoint) {
+    if (entryPoint == "DbReadRecord") std::this_thread::sleep_for(10ms);
+  };
+  const auto dbDll = use(driver_, 100'000);
+  NumbersReader reader(dbDll, openRowset(dbDll));
+  reader->getReadRecord();
+  const auto before = driver_->countCalls("DbReadRecord");
+  for (int i = 0; i < 5; ++i) {
+    std::uint32_t answer = 0;
+    EXPECT_EQ(dbDll->DbGetInfo(0, 1, answer), DbErr_NoError);
+  }
+  EXPECT_LE(driver_->countCalls("DbReadRecord"), before + 6);
+}
+
+std::chrono::microseconds usedTime() {
+  rusage usage{};
+  getrusage(RUSAGE_SELF, &usage);
+  return std::chrono::seconds(usage.ru_utime.tv_sec + usage.ru_stime.tv_sec) +
+         std::chrono::microseconds(usage.ru_utime.tv_usec + usage.ru_stime.tv_usec);
+}
+
+TEST_F(RecordPoolTest, SleepsWhileItWaits) {
+  driver_->tables = {numbers(20)};
+  driver_->onCall = [](std::string_view entryPoint) {
+    if (entryPoint == "DbReadRecord") std::this_thread::sleep_for(20ms);
+  };
+  const auto dbDll = use(driver_, 5);
+  NumbersReader reader(dbDll, openRowset(dbDll));
+  const auto before = usedTime();
+  std::this_thread::sleep_for(200ms);  // the driver's thread waits for room, then the host for records
+  EXPECT_EQ(reader.expect(0, 19), DbErr_NoMoreRecords);
+  EXPECT_LT(usedTime() - before, 100ms);
+}
+
+TEST_F(RecordPoolTest, FailsWhenItsThreadStops) {
+  driver_->tables = {numbers(100)};
+  const auto dbDll = use(driver_, 5);
+  NumbersReader reader(dbDll, openRowset(dbDll));
+  reader->getReadRecord();
+  TermDbThreadPool();
+  DbErr status = DbErr_NoError;
+  for (int i = 0; i < 10 && status == DbErr_NoError; ++i) status = reader->getReadRecord().status;
+  EXPECT_EQ(status, DbErr_Unexpected);
+}
+
+}  // namespace
+}  // namespace tv

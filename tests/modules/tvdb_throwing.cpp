@@ -1,0 +1,17 @@
+// A driver that lets exceptions out, unlike those that stand on the kit.
+
+#include <tvqe/driver_api.h>
+
+#include <stdexcept>
+
+DbErr DbLogonServer(const DbLogonInfo*, DbLogonInfo**, const DbBoolArgument*, const char16_t*, const char16_t*,
+                    DbHandle* connection, DbErrorInfo**) {
+  *connection = 1;
+  throw std::runtime_error("no logon");
+}
+
+DbErr DbGetInfo(DbHandle, std::uint32_t code, std::uint32_t* answer, DbErrorInfo**) {
+  if (code == 0) throw code;
+  *answer = code;
+  return DbErr_NoError;
+}
