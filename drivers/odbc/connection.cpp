@@ -48,6 +48,13 @@ bool Connection::logon(const DbLogonInfo& logon, bool, std::u16string_view curre
   const Logon target(logon, currentDirectory);
   try {
     source_ = std::make_shared<Source>(target.connectionString());
+    if (source_->hasLooseTypes()) {
+      // SQLite opens a file when it is first read.
+      Statement firstRead(source_);
+      firstRead.prepare(u"PRAGMA schema_version");
+      firstRead.execute();
+      firstRead.fetch();
+    }
   } catch (const DriverError& error) {
     std::vector<std::u16string> texts{u"The logon to " + target.sourceName() + u" failed."};
     for (const std::u16string& text : error.texts()) texts.push_back(target.withoutPassword(text));

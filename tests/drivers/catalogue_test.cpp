@@ -1,0 +1,119 @@
+// What a source tells of its tables.
+
+#include <tvplatform/text.h>
+
+#include <algorithm>
+
+#include "drivers/source_under_test.h"
+
+namespace tv {
+namespace {
+
+class DriverCatalogue : public SourceUnderTest {
+ protected:
+  DriverCatalogue() {
+    makeTable(u"customers",
+              u"id INTEGER PRIMARY KEY, region INTEGER, code INTEGER, name VARCHAR(40), UNIQUE (region, code)");
+    makeTable(u"\"Order Details\"",
+              u"id INTEGER NOT NULL, customer INTEGER REFERENCES customers(id), region INTEGER, code INTEGER, "
+              u"\"select\" VARCHAR(10), FOREIGN KEY (region, code) REFERENCES customers(region, code)");
+    run(u"CREATE INDEX by_name ON customers (name, code)");
+  }
+
+  std::vector<Owned<DbTableInfo>> tables(const DbFetchTableOptions& options) {
+    std::vector<Owned<DbTableInfo>> tables;
+    expectNoError(driver_->DbFetchTableList(connection_, &options, nullptr, false, tables, &error_));
+    return tables;
+  }
+
+  Owned<DbTableInfo> table(const std::u16string& name) {
+    std::optional<Owned<DbTableInfo>> table;
+    expectNoError(driver_->DbFetchTableInfo(connection_, name, {}, table, &error_));
+    return table.value_or(Owned<DbTableInfo>());
+  }
+
+  static std::string names(char16_t** names, std::uint32_t count) {
+    std::string result;
+    for (std::uint32_t i = 0; i < count; ++i) result += toUtf8(textOf(names[i])) + ' ';
+    return result;
+  }
+};
+
+TEST_F(DriverCatalogue, ListsTablesByTypeAndPattern) {
+  run(u"CREATE VIEW customer_names AS SELECT name FROM customers");
+  DbFetchTableOptions options;
+  options.includeType[2] = 0;  // system tables
+  const auto listed = [&] {
+    std::string result;
+    for (const Owned<DbTableInfo>& table : tables(options)) {
+      if (textOf(table->name).find(u"ustomer") == 0 || table->tableType > 2) continue;
+      result += toUtf8(textOf(table->name)) + ':' + std::to_string(table->tableType) + ' ';
+    }
+    return result;
+  };
+  const std::string all = listed();
+  EXPECT_NE(all.find("customers:1 "), std::string::npos) << all;
+  EXPECT_NE(all.find("customer_names:2 "), std::string::npos) << all;
+  EXPECT_NE(all.find("Order Details:1 "), std::string::npos) << all;
+
+  std::u16string pattern = u"customer%";
+  options.tableNamePattern = pattern.data();
+  options.includeType[0] = 0;
+  EXPECT_EQ(listed(), "customer_names:2 ");
+  options.includeType[0] = 1;
+  options.maximumTables = 1;
+  EXPECT_EQ(tables(options).size(), 1u);
+  run(u"DROP VIEW customer_names");
+}
+
+TEST_F(DriverCatalogue, FindsTablesByTheirNames) {
+  const Owned<DbTableInfo> details = table(u"Order Details");
+  EXPECT_EQ(textOf(details->name), u"Order Details");
+  EXPECT_EQ(textOf(table(details->qualifiedName)->qualifiedName), textOf(details->qualifiedName));
+
+  std::optional<Owned<DbTableInfo>> missing;
+  EXPECT_NE(driver_->DbFetchTableInfo(connection_, u"Order_Details", {}, missing, &error_), DbErr_NoError);
+  EXPECT_EQ(texts(), "The data source has no table Order_Details.\n");
+}
+
+TEST_F(DriverCatalogue, DescribesFields) {
+  std::vector<Owned<DbFieldInfo>> fields;
+  expectNoError(
+      driver_->DbFetchTableFields(connection_, *table(u"Order Details"), 0, nullptr, nullptr, fields, &error_));
+  ASSERT_EQ(fields.size(), 5u);
+  EXPECT_EQ(textOf(fields[4]->name), u"select");
+  EXPECT_EQ(fields[4]->valueType, QEStringValue);
+  EXPECT_EQ(fields[4]->fieldSize, 10u);
+  EXPECT_EQ(fields[0]->valueType, isSqlite() ? QEInt64sValue : QEInt32sValue);
+}
+
+TEST_F(DriverCatalogue, ListsIndexesWithTheirColumns) {
+  std::vector<Owned<DbIndexInfo>> indexes;
+  expectNoError(driver_->DbFetchTableIndexes(connection_, *table(u"customers"), indexes, &error_));
+  std::vector<std::string> described;
+  for (const Owned<DbIndexInfo>& index : indexes) {
+    described.push_back(names(index->fieldNames, index->fieldCount) + std::to_string(index->isPrimaryKey) +
+                        std::to_string(index->hasUniqueValues));
+  }
+  std::ranges::sort(described);
+  EXPECT_EQ(described, (std::vector<std::string>{"id 11", "name code 00", "region code 01"}));
+}
+
+TEST_F(DriverCatalogue, ListsForeignKeys) {
+  const Owned<DbTableInfo> customers = table(u"customers");
+  const Owned<DbTableInfo> details = table(u"Order Details");
+  std::vector<Owned<DbForeignKeyInfo>> keys;
+  expectNoError(driver_->DbGetForeignKeyInfo(connection_, customers.get(), details.get(), keys, &error_));
+  std::vector<std::string> described;
+  for (const Owned<DbForeignKeyInfo>& key : keys) {
+    EXPECT_EQ(textOf(key->columns->primaryKeyTable), textOf(customers->qualifiedName));
+    EXPECT_EQ(textOf(key->columns->foreignKeyTable), textOf(details->qualifiedName));
+    described.push_back(names(key->columns->foreignKeyColumns, key->columns->columnCount) + "-> " +
+                        names(key->columns->primaryKeyColumns, key->columns->columnCount));
+  }
+  std::ranges::sort(described);
+  EXPECT_EQ(described, (std::vector<std::string>{"customer -> id ", "region code -> region code "}));
+}
+
+}  // namespace
+}  // namespace tv

@@ -1,0 +1,151 @@
+// Logging on and off.
+
+#include <tvplatform/text.h>
+#include <tvqe/odbc_connection.h>
+
+#include <fstream>
+
+#include "driverkit/properties.h"
+#include "drivers/source_under_test.h"
+
+namespace tv {
+namespace {
+
+class DriverLogon : public SourceUnderTest {
+ protected:
+  struct Opened {
+    DbErr status;
+    DbHandle connection = 0;
+    std::optional<Owned<DbLogonInfo>> returned;
+  };
+
+  Opened open(const DbLogonInfo& logon) {
+    Opened result;
+    result.status = driver_->DbLogonServer(logon, result.returned, false, directory_.path().u16string(),
+                                           result.connection, &error_);
+    return result;
+  }
+  Opened open(std::u16string_view connectionString) { return open(*logonTo(connectionString)); }
+
+  std::u16string pathOf(const char16_t* name) const { return (directory_.path() / name).u16string(); }
+};
+
+TEST_F(DriverLogon, KeepsItsPropertiesAndMarksPasswords) {
+  const Owned<DbLogonInfo> logon = logonTo(connectionString() + u";Application=Reports;Password=secret");
+  const Opened opened = open(*logon);
+  ASSERT_TRUE(opened.returned);
+  const DbPropertyCollection& kept = *(*opened.returned)->logonProperties;
+  ASSERT_EQ(kept.count, logon->logonProperties->count);
+  EXPECT_EQ(kept.items[indexOfName(kept, u"Password")]->attributes, 8u);
+  EXPECT_EQ(kept.items[indexOfName(kept, u"Application")]->attributes, 0u);
+  driver_->DbLogoffServer(opened.connection);
+}
+
+TEST_F(DriverLogon, LateCallsDoNoHarm) {
+  const Opened opened = open(connectionString());
+  DbHandle rowset = 0;
+  expectNoError(
+      driver_->DbExecuteQuery(opened.connection, 3, nullptr, nullptr, u"SELECT 1", {}, rowset, nullptr, &error_));
+  ComPtr<IUnknown> object;
+  expectNoError(driver_->DbGetNativeConnectionPtr(opened.connection, object.put(), &error_));
+  const auto native = query<IOdbcConnection>(object);
+  void* handle = nullptr;
+  EXPECT_EQ(native->get_Handle(&handle), S_OK);
+  EXPECT_TRUE(handle);
+  expectNoError(driver_->DbLogoffServer(opened.connection, &error_));
+  EXPECT_EQ(native->get_Handle(&handle), S_OK);
+  EXPECT_FALSE(handle);
+
+  EXPECT_NE(move(rowset, DbRead_First), DbErr_NoError);
+  EXPECT_EQ(texts(), "The connection is closed.\n");
+  std::vector<Owned<DbTableInfo>> tables;
+  EXPECT_NE(driver_->DbFetchTableList(opened.connection, nullptr, nullptr, false, tables), DbErr_NoError);
+  EXPECT_EQ(driver_->DbCloseRowset(rowset), DbErr_NoError);
+  EXPECT_EQ(driver_->DbCloseRowset(rowset), DbErr_NoError);
+  EXPECT_EQ(driver_->DbLogoffServer(opened.connection), DbErr_NoError);
+}
+
+// Data files go by their content, whatever their names hold.
+TEST_F(DriverLogon, DataFiles) {
+  if (!isSqlite()) return;
+  makeTable(u"t", u"x INTEGER");
+  for (const char16_t* name : {u"plain.db", u"a b;LoadExt=x;{c}%41?#'\".db", u"\U0001F600 Käse.db", u"file:x.db"}) {
+    std::filesystem::copy(directory_.path() / "test.db", directory_.path() / name);
+    std::uint32_t score = 0;
+    expectNoError(driver_->DbCanOpenDataFile(name, directory_.path().u16string(), score, &error_));
+    EXPECT_EQ(score, 100u) << toUtf8(name);
+
+    for (const char16_t* property : {u"Data File", u"Database", u"Server"}) {
+      const ConnectionStringPair pair{property, name};
+      const Opened opened = open(*logonWith({&pair, 1}));
+      expectNoError(opened.status);
+      std::vector<Owned<DbTableInfo>> tables;
+      expectNoError(driver_->DbFetchTableList(opened.connection, nullptr, nullptr, false, tables, &error_));
+      EXPECT_EQ(tables.size(), 1u);
+      std::u16string serverName;
+      expectNoError(driver_->DbFetchServerName(opened.connection, serverName, &error_));
+      EXPECT_EQ(serverName, pathOf(name));
+      driver_->DbLogoffServer(opened.connection);
+    }
+  }
+  std::uint32_t score = 0;
+  expectNoError(driver_->DbCanOpenDataFile(u"missing.db", directory_.path().u16string(), score, &error_));
+  EXPECT_EQ(score, 0u);
+}
+
+TEST_F(DriverLogon, FailuresNameTheSourceAndTheReason) {
+  if (!isSqlite()) {
+    const Opened opened = open(u"Password=wrong secret;" + connectionString());
+    EXPECT_NE(opened.status, DbErr_NoError);
+    EXPECT_EQ(texts().find("secret"), std::string::npos) << texts();
+    return;
+  }
+  const ConnectionStringPair missing{u"Data File", u"missing.db"};
+  EXPECT_NE(open(*logonWith({&missing, 1})).status, DbErr_NoError);
+  EXPECT_NE(texts().find("missing.db"), std::string::npos) << texts();
+  EXPECT_NE(texts().find("connect failed"), std::string::npos) << texts();
+  EXPECT_FALSE(std::filesystem::exists(directory_.path() / "missing.db"));
+
+  std::ofstream(directory_.path() / "letter.txt") << std::string(2000, 'x');
+  const ConnectionStringPair letter{u"Data File", u"letter.txt"};
+  const Opened opened = open(*logonWith({&letter, 1}));
+  EXPECT_NE(opened.status, DbErr_NoError);
+  EXPECT_NE(texts().find("not a database"), std::string::npos) << texts();
+}
+
+TEST_F(DriverLogon, LockedDataFile) {
+  if (!isSqlite()) return;
+  run(u"BEGIN EXCLUSIVE");
+  EXPECT_NE(open(connectionString() + u";Timeout=20").status, DbErr_NoError);
+  EXPECT_NE(texts().find("database is locked"), std::string::npos) << texts();
+  run(u"COMMIT");
+  const Opened opened = open(connectionString());
+  expectNoError(opened.status);
+  driver_->DbLogoffServer(opened.connection);
+}
+
+TEST_F(DriverLogon, ValuesAddNoKeywords) {
+  if (!isSqlite()) return;
+  const ConnectionStringPair properties[] = {
+      {u"DRIVER", u"SQLite3"}, {u"Database", u":memory:"}, {u"UID", u"x;LoadExt=y"}};
+  EXPECT_NE(open(*logonWith(properties)).status, DbErr_NoError);
+  const ConnectionStringPair names[] = {{u"DRIVER", u"SQLite3"}, {u"Database", u":memory:"}, {u"x;LoadExt", u"y"}};
+  EXPECT_NE(open(*logonWith(names)).status, DbErr_NoError);
+}
+
+TEST_F(DriverLogon, MatchesTheSameSource) {
+  const auto matches = [&](std::u16string_view more, bool matchUser) {
+    bool isMatch = false;
+    expectNoError(driver_->DbMatchLogonInfo(*logonTo(connectionString()),
+                                            *logonTo(connectionString() + std::u16string(more)), u"", u"", matchUser,
+                                            isMatch));
+    return isMatch;
+  };
+  EXPECT_TRUE(matches(u"", true));
+  EXPECT_TRUE(matches(u";User ID=other", false) || !isSqlite());
+  EXPECT_FALSE(matches(u";User ID=other", true) && isSqlite());
+  EXPECT_FALSE(matches(u";Port=1;Extra=2", false));
+}
+
+}  // namespace
+}  // namespace tv
