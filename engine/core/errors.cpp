@@ -111,6 +111,20 @@ HRESULT withoutFailing(HRESULT result, Action action) {
 
 }  // namespace
 
+HRESULT resultOfException() {
+  try {
+    throw;
+  } catch (const QEException& exception) {
+    return exception.result();
+  } catch (const ResultError& error) {
+    return error.result();
+  } catch (const std::bad_alloc&) {
+    return E_OUTOFMEMORY;
+  } catch (...) {
+    return E_UNEXPECTED;
+  }
+}
+
 HRESULT ReportError(const SessionRef& session, HRESULT result, std::uint32_t messageId,
                     const std::vector<std::u16string>& arguments, std::source_location place) {
   if (SUCCEEDED(result)) return result;

@@ -37,6 +37,9 @@ inline void ThrowIfFailed(HRESULT result) {
   if (FAILED(result)) throw QEException(result);
 }
 
+// In a catch block: the result that stands for the exception, where there is no session to report to.
+HRESULT resultOfException();
+
 // Each report makes an error object, which becomes the thread's error information and the session's
 // latest error, and gives the result back. A success is no error and leaves everything as it was.
 // Message 0 is an empty text; the session may be none.

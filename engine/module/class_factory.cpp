@@ -1,6 +1,6 @@
 #include "module/class_factory.h"
 
-#include <new>
+#include "core/errors.h"
 
 namespace tv {
 
@@ -22,10 +22,8 @@ HRESULT ClassFactory::CreateInstance(IUnknown* outer, const GUID& iid, void** ob
   *object = nullptr;
   try {
     return create_(outer, iid, object);
-  } catch (const std::bad_alloc&) {
-    return E_OUTOFMEMORY;
   } catch (...) {
-    return E_UNEXPECTED;
+    return resultOfException();
   }
 }
 

@@ -1,12 +1,16 @@
 #include "module/class_table.h"
 
 #include <algorithm>
-#include <array>
+
+#include "session/cqe_session.h"
 
 namespace tv {
 namespace {
 
-constinit std::array<ClassEntry, 0> classes{};
+constinit ClassEntry classes[] = {
+    {guid("8EFEFBF7-2A45-424E-8A06-FC72647A17C6"), u"QueryEngine.QESession", u"QESession Class", u"Apartment",
+     ClassFactory(createAggregable<CQESession>)},
+};
 
 }  // namespace
 

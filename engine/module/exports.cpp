@@ -1,7 +1,6 @@
 #include <tvplatform/module.h>
 
-#include <new>
-
+#include "core/errors.h"
 #include "module/class_table.h"
 #include "module/registration.h"
 
@@ -13,17 +12,6 @@ namespace {
 // The exported functions may be found in another module of the same surface; this is surely here.
 const char insideThisModule = 0;
 
-template <class Function>
-HRESULT catchAll(Function function) {
-  try {
-    return function();
-  } catch (const std::bad_alloc&) {
-    return E_OUTOFMEMORY;
-  } catch (...) {
-    return E_UNEXPECTED;
-  }
-}
-
 }  // namespace
 
 TVQE_EXPORT HRESULT DllGetClassObject(const GUID& classId, const GUID& iid, void** factory) {
@@ -32,13 +20,13 @@ TVQE_EXPORT HRESULT DllGetClassObject(const GUID& classId, const GUID& iid, void
 
 TVQE_EXPORT HRESULT DllCanUnloadNow() { return tv::ModuleUse::count() == 0 ? S_OK : S_FALSE; }
 
-TVQE_EXPORT HRESULT DllRegisterServer() {
-  return catchAll([] {
-    const std::u16string path = tv::modulePath(&insideThisModule);
-    return path.empty() ? E_UNEXPECTED : tv::registerClasses(tv::classTable(), path);
-  });
+TVQE_EXPORT HRESULT DllRegisterServer() try {
+  const std::u16string path = tv::modulePath(&insideThisModule);
+  return path.empty() ? E_UNEXPECTED : tv::registerClasses(tv::classTable(), path);
+} catch (...) {
+  return tv::resultOfException();
 }
 
-TVQE_EXPORT HRESULT DllUnregisterServer() {
-  return catchAll([] { return tv::unregisterClasses(tv::classTable()); });
+TVQE_EXPORT HRESULT DllUnregisterServer() try { return tv::unregisterClasses(tv::classTable()); } catch (...) {
+  return tv::resultOfException();
 }

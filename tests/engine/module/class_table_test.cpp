@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <tvplatform/registry.h>
+#include <tvqe/session.h>
 
 #include <new>
 
@@ -99,6 +100,22 @@ TEST_F(ClassTable, MakesAnObjectAsPartOfAnother) {
   ASSERT_TRUE(thing);
   EXPECT_EQ(thing->value(), 42);
   EXPECT_TRUE(isSameObject(thing.get(), identity));
+}
+
+TEST_F(ClassTable, ASessionWithinAnotherObjectKeepsThatAlive) {
+  constexpr GUID sessionClass = guid("8EFEFBF7-2A45-424E-8A06-FC72647A17C6");
+  ComPtr<IClassFactory> factory;
+  ASSERT_EQ(getClassObject(classTable(), sessionClass, IClassFactory::iid, factory.putVoid()), S_OK);
+  ComPtr<Outer> outer = make<Outer>();
+  ASSERT_EQ(factory->CreateInstance(outer->unknown(), IUnknown::iid, outer->part.putVoid()), S_OK);
+
+  const ComPtr<IQESession> session = query<IQESession>(outer);
+  outer.reset();
+  ComPtr<IQEProperty> property;
+  ASSERT_EQ(session->CreateProperty(property.put()), S_OK);
+  ComPtr<IQESession> sameSession;
+  ASSERT_EQ(property->get_Session(sameSession.put()), S_OK);
+  EXPECT_EQ(sameSession, session);
 }
 
 TEST_F(ClassTable, ReportsWhatCannotBeMade) {
