@@ -1,12 +1,16 @@
-#include <driverkit/records.h>
-#include <tvqe/driver_api.h>
+#include <driverkit/driver.h>
 
-DbErr DbFetchDatabaseType(const char16_t*, char16_t** type, DbErrorInfo**) {
-  *type = tv::newText(u"Outside");
-  return DbErr_NoError;
-}
+namespace {
 
-DbErr DbFreeString(char16_t* text) {
-  delete[] text;
-  return DbErr_NoError;
-}
+class OutsideDriver : public tv::Driver {
+ public:
+  std::uint32_t getInfo(tv::DriverConnection*, std::uint32_t) override { return 0; }
+  std::u16string fetchDatabaseType() override { return u"Outside"; }
+  std::shared_ptr<tv::DriverConnection> makeConnection() override {
+    throw tv::DriverError(DbErr_NotImplemented, u"There is nothing to connect to.");
+  }
+};
+
+}  // namespace
+
+std::unique_ptr<tv::Driver> tv::makeDriver() { return std::make_unique<OutsideDriver>(); }
