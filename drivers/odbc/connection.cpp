@@ -56,9 +56,9 @@ bool Connection::logon(const DbLogonInfo& logon, bool, std::u16string_view curre
       firstRead.fetch();
     }
   } catch (const DriverError& error) {
-    std::vector<std::u16string> texts{u"The logon to " + target.sourceName() + u" failed."};
-    for (const std::u16string& text : error.texts()) texts.push_back(target.withoutPassword(text));
-    throw DriverError(error.status(), std::move(texts));
+    std::vector<std::u16string> details;
+    for (const std::u16string& text : error.texts()) details.push_back(target.withoutPassword(text));
+    throw DriverError(error.status(), u"The logon to " + target.sourceName() + u" failed.", details);
   }
   catalogue_.emplace(source_);
   dialect_ = describeDialect(*source_);

@@ -42,11 +42,12 @@ bool readText(SQLSMALLINT type, SQLHANDLE handle, bool isWide, SQLSMALLINT recor
 }  // namespace
 
 DriverError lastError(SQLSMALLINT handleType, SQLHANDLE handle, bool isWide, DbErr status) {
-  std::vector<std::u16string> texts;
+  std::u16string first;
+  if (!readText(handleType, handle, isWide, 1, first)) first = u"The data source failed without saying why.";
+  std::vector<std::u16string> more;
   std::u16string text;
-  for (SQLSMALLINT record = 1; readText(handleType, handle, isWide, record, text); ++record) texts.push_back(text);
-  if (texts.empty()) texts.push_back(u"The data source failed without saying why.");
-  return {status, std::move(texts)};
+  for (SQLSMALLINT record = 2; readText(handleType, handle, isWide, record, text); ++record) more.push_back(text);
+  return {status, std::move(first), more};
 }
 
 }  // namespace tv::odbc

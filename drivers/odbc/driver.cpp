@@ -14,7 +14,7 @@ class OdbcDriver final : public Driver {
   std::uint32_t getInfo(DriverConnection* connection, std::uint32_t code) override {
     const Source* source = connection ? static_cast<Connection*>(connection)->source() : nullptr;
     if (const auto answer = capability(source, code)) return *answer;
-    throw DriverError(DbErr_NotImplemented, std::vector<std::u16string>{});
+    throw DriverError(DbErr_NotImplemented, u"");
   }
   std::u16string fetchDatabaseType() override { return u"ODBC"; }
 
