@@ -7,11 +7,6 @@
 namespace tv::odbc {
 namespace {
 
-// Of QEJoinTypeEnum.
-constexpr std::uint32_t innerJoin = 1;
-constexpr std::uint32_t leftJoin = 2;
-constexpr std::uint32_t rightJoin = 4;
-constexpr std::uint32_t fullJoin = 8;
 // Of QELinkOperatorEnum: AND, OR and the six comparisons.
 constexpr std::uint32_t allLinks = 0xFF;
 
@@ -86,14 +81,11 @@ Dialect describeDialect(const Source& source) {
   dialect.catalogSeparator = source.text(SQL_CATALOG_NAME_SEPARATOR);
   dialect.hasCatalogAtEnd = source.number(SQL_CATALOG_LOCATION) == SQL_CL_END;
   dialect.levels = tableLevels(source);
-  dialect.outerJoins = source.number(SQL_OJ_CAPABILITIES);
-  dialect.nullCollation = source.number(SQL_NULL_COLLATION);
-  dialect.aggregateFunctions = source.number(SQL_AGGREGATE_FUNCTIONS);
-  dialect.stringFunctions = source.number(SQL_STRING_FUNCTIONS);
+  dialect.joinTypes = joinTypes(source);
   dialect.maximumIdentifierLength = source.number(SQL_MAX_IDENTIFIER_LEN);
   dialect.hasColumnAliases = source.text(SQL_COLUMN_ALIAS) == u"Y";
-  dialect.hasLikeEscape = source.text(SQL_LIKE_ESCAPE_CLAUSE) == u"Y";
   dialect.hasDateLiterals = !source.hasLooseTypes();
+  dialect.hasStatistics = !source.hasLooseTypes();
   return dialect;
 }
 

@@ -13,6 +13,7 @@
 #include "odbc/parameter.h"
 #include "odbc/rowset.h"
 #include "odbc/server_functions.h"
+#include "odbc/sql/literals.h"
 
 namespace tv::odbc {
 namespace {
@@ -200,7 +201,7 @@ void Connection::parseExpressionOnServer(DbFieldInfo& field, std::span<DbTableIn
   std::u16string text = u"SELECT " + std::u16string(textOf(field.expressionText));
   for (const DbTableInfo* table : tables) {
     text += table == tables.front() ? u" FROM " : u", ";
-    text += quoteTable(dialect_, TableName::of(*table, dialect_.levels));
+    text += quoteTable(dialect_, *table);
     const std::u16string_view alias = textOf(table->alias);
     if (!alias.empty()) text += u" " + quoteIdentifier(dialect_, alias);
   }

@@ -71,7 +71,7 @@ Owned<DbTableInfo> fullTable() {
   table->binaryData = new std::uint8_t[3]{1, 2, 3};
   table->binaryDataLength = 3;
   table->secondQualifiers = texts({u"second catalogue", u"second owner"});
-  table->useOwner = table->useCatalog = 1;
+  table->omitCatalog = table->omitOwner = 1;
   Owned<DbPropertyCollection>::destroy(std::exchange(table->tableProperties, oneProperty(u"property")));
   return table;
 }
@@ -98,8 +98,8 @@ TEST(Records, OlderTablesGiveOnlyWhatTheyKnow) {
     std::string known;
   } const cases[] = {{0, ""},           {72, ""},         {79, ""},        {80, "i"},        {82, "i9"},
                      {95, "i9"},        {96, "i9f"},      {109, "i9f"},    {110, "i9fb"},    {119, "i9fb"},
-                     {120, "i9fbq"},    {121, "i9fbq"},   {122, "i9fbqo"}, {124, "i9fbqoc"}, {135, "i9fbqoc"},
-                     {136, "i9fbqocp"}, {200, "i9fbqocp"}};
+                     {120, "i9fbq"},    {121, "i9fbq"},   {122, "i9fbqc"}, {124, "i9fbqco"}, {135, "i9fbqco"},
+                     {136, "i9fbqcop"}, {200, "i9fbqcop"}};
   Owned<DbTableInfo> source = fullTable();
   for (const auto& [size, known] : cases) {
     source->structSize = size;
@@ -110,8 +110,8 @@ TEST(Records, OlderTablesGiveOnlyWhatTheyKnow) {
     if (copy->fileName) found += 'f';
     if (copy->binaryData) found += 'b';
     if (copy->secondQualifiers) found += 'q';
-    if (copy->useOwner) found += 'o';
-    if (copy->useCatalog) found += 'c';
+    if (copy->omitCatalog) found += 'c';
+    if (copy->omitOwner) found += 'o';
     ASSERT_TRUE(copy->tableProperties);
     if (copy->tableProperties->count) found += 'p';
     EXPECT_EQ(found, known) << size;

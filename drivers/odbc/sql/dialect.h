@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "odbc/table_name.h"
+
+namespace tv::odbc {
+
+// The kinds of joins, as bits of QEJoinTypeEnum.
+inline constexpr std::uint32_t innerJoin = 1;
+inline constexpr std::uint32_t leftJoin = 2;
+inline constexpr std::uint32_t rightJoin = 4;
+inline constexpr std::uint32_t fullJoin = 8;
+inline constexpr std::uint32_t crossJoin = 32;
+
+// What a source says of its SQL.
+struct Dialect {
+  std::u16string identifierQuote;  // empty when the source has none
+  std::u16string catalogSeparator;
+  bool hasCatalogAtEnd = false;
+  TableLevels levels;
+  std::uint32_t joinTypes = innerJoin;
+  std::uint32_t maximumIdentifierLength = 0;  // 0: unknown
+  bool hasColumnAliases = false;
+  // Whether the source takes ODBC's escape clauses, as in {d '2026-12-31'}. Where it doesn't, dates are
+  // texts.
+  bool hasDateLiterals = true;
+  // Whether a backslash in a text takes the meaning from the character after it.
+  bool hasBackslashEscapes = false;
+  bool hasStatistics = true;  // standard deviations and variances
+};
+
+// A source without quotes takes only letters, digits and underscores; any other name is a DriverError.
+std::u16string quoteIdentifier(const Dialect& dialect, std::u16string_view name);
+// With the levels above it, but for those that the user switched off.
+std::u16string quoteTable(const Dialect& dialect, const DbTableInfo& table);
+
+}  // namespace tv::odbc

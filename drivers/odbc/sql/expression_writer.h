@@ -1,0 +1,58 @@
+#pragma once
+
+#include <tvqe/driver_query.h>
+
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "driverkit/records.h"
+#include "odbc/sql/dialect.h"
+
+namespace tv::odbc {
+
+// Fields, values and conditions of one query. A condition that always holds is an empty text. Values are
+// collected in the order of writing, so that each text must be written where it comes in the statement.
+class ExpressionWriter {
+ public:
+  // `forDisplay` writes literals in place of parameters.
+  ExpressionWriter(const Dialect& dialect, const DbQueryDefinition& query, bool forDisplay);
+
+  // The name that the query knows the table by; no two tables share one.
+  std::u16string aliasOf(const DbTableInfo& table);
+  // A name that no table has.
+  std::u16string newAlias(std::u16string_view wanted);
+
+  std::u16string field(const DbFieldInfo& field);
+  std::u16string value(const DbValue& value);
+  std::u16string criteria(const DbRangeInfoNode& node);
+  std::u16string links(const DbLinkTreeNode& node);
+
+  std::vector<Owned<DbValue>> takeValues() { return std::move(values_); }
+
+ private:
+  struct Test {
+    std::u16string operand;
+    std::uint32_t type;
+    std::uint32_t rangeOperator;  // one that isn't negated
+    bool isNegated;
+  };
+
+  std::u16string condition(const DbRangeCondition& condition);
+  std::u16string test(const Test& test, const DbValue& value);
+  std::u16string testList(const Test& test, const DbValueList& list);
+  std::u16string testRange(const Test& test, const DbRangeValue& range);
+  std::u16string testPattern(const Test& test, const DbValue& value);
+  std::u16string linkOperand(const DbLinkTreeNode* node, const DbLinkTreeNode* other);
+  // Null when nobody gave it one.
+  const DbValue* valueOf(const DbParameterInfo& parameter) const;
+
+  const Dialect& dialect_;
+  const DbQueryDefinition& query_;
+  const bool forDisplay_;
+  std::vector<std::pair<const DbTableInfo*, std::u16string>> aliases_;
+  std::vector<Owned<DbValue>> values_;
+};
+
+}  // namespace tv::odbc
