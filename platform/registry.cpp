@@ -6,8 +6,7 @@
 #include <tvplatform/text.h>
 #include <unistd.h>
 
-#include <fstream>
-#include <iterator>
+#include <cerrno>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -102,6 +101,15 @@ class File {
 
   bool isOpen() const { return descriptor_ >= 0; }
   bool lock() const { return isOpen() && flock(descriptor_, LOCK_EX) == 0; }
+  bool readAll(std::string& bytes) const {
+    char buffer[1 << 14];
+    for (;;) {
+      const ssize_t count = read(descriptor_, buffer, sizeof buffer);
+      if (count < 0 && errno == EINTR) continue;
+      if (count <= 0) return count == 0;
+      bytes.append(buffer, static_cast<std::size_t>(count));
+    }
+  }
   bool writeAll(std::string_view bytes) const {
     while (!bytes.empty()) {
       const ssize_t written = write(descriptor_, bytes.data(), bytes.size());
@@ -143,13 +151,10 @@ class Store {
   // Nothing when the file is there but can't be read.
   std::optional<Keys> load() const {
     if (directory_.empty()) return Keys();
-    std::ifstream stream(file(), std::ios::binary);
-    if (!stream) {
-      std::error_code error;
-      return fs::exists(file(), error) || error ? std::nullopt : std::optional<Keys>(Keys());
-    }
-    const std::string text(std::istreambuf_iterator<char>(stream), {});
-    if (stream.bad()) return std::nullopt;
+    const File source(file(), O_RDONLY);
+    if (!source.isOpen()) return errno == ENOENT ? std::optional(Keys()) : std::nullopt;
+    std::string text;
+    if (!source.readAll(text)) return std::nullopt;
     return parse(text);
   }
 
