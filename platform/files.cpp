@@ -11,11 +11,7 @@ namespace fs = std::filesystem;
 
 bool isLetter(char16_t character) { return (character | 0x20) >= u'a' && (character | 0x20) <= u'z'; }
 
-std::u16string toText(const fs::path& path) { return fromUtf8(path.native()); }
-
-char16_t upperCase(char16_t character) {
-  return character < 0x80 && !isLetter(character) ? character : toUpper(character);
-}
+std::u16string textOf(const fs::path& path) { return fromUtf8(path.native()); }
 
 bool matches(std::u16string_view name, std::u16string_view pattern) {
   std::size_t n = 0;
@@ -26,7 +22,7 @@ bool matches(std::u16string_view name, std::u16string_view pattern) {
     if (p < pattern.size() && pattern[p] == u'*') {
       afterStar = ++p;
       taken = n;
-    } else if (p < pattern.size() && (pattern[p] == u'?' || upperCase(pattern[p]) == upperCase(name[n]))) {
+    } else if (p < pattern.size() && (pattern[p] == u'?' || toUpper(pattern[p]) == toUpper(name[n]))) {
       ++p;
       ++n;
     } else if (afterStar != pattern.npos) {
@@ -60,12 +56,12 @@ fs::path toNativePath(std::u16string_view path) {
   std::error_code error;
   if (!exact.has_filename() || fs::exists(fs::symlink_status(exact, error))) return exact;
 
-  const std::u16string name = toText(exact.filename());
+  const std::u16string name = textOf(exact.filename());
   fs::path found;
   const fs::path directory = exact.has_parent_path() ? exact.parent_path() : fs::path(".");
   for (fs::directory_iterator entry(directory, error), end; !error && entry != end; entry.increment(error)) {
     const fs::path candidate = entry->path().filename();
-    if (equalNoCase(toText(candidate), name) && (found.empty() || candidate < found)) found = candidate;
+    if (equalNoCase(textOf(candidate), name) && (found.empty() || candidate < found)) found = candidate;
   }
   return found.empty() ? exact : exact.parent_path() / found;
 }
@@ -83,7 +79,7 @@ bool isDirectory(std::u16string_view path) {
 std::vector<std::u16string> listDirectory(std::u16string_view directory, std::u16string_view pattern) {
   std::vector<std::u16string> names;
   for (const fs::directory_entry& entry : fs::directory_iterator(toNativePath(directory))) {
-    std::u16string name = toText(entry.path().filename());
+    std::u16string name = textOf(entry.path().filename());
     if (matches(name, pattern)) names.push_back(std::move(name));
   }
   std::ranges::sort(names);
@@ -94,12 +90,12 @@ std::vector<std::u16string> listDirectory(std::u16string_view directory, std::u1
 std::u16string temporaryDirectory() {
   std::error_code error;
   const fs::path directory = fs::temp_directory_path(error);
-  return error ? u"/tmp" : toText(directory);
+  return error ? u"/tmp" : textOf(directory);
 }
 
 std::u16string currentDirectory() {
   std::error_code error;
-  return toText(fs::current_path(error));
+  return textOf(fs::current_path(error));
 }
 
 std::u16string environmentValue(std::u16string_view name) {

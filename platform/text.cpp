@@ -78,7 +78,7 @@ std::u16string toLower(std::u16string_view text) {
   for (std::size_t i = 0; i < text.size();) {
     UChar32 character;
     U16_NEXT(text, i, text.size(), character);
-    character = u_tolower(character);
+    character = character < 0x80 ? foldCase(character) : u_tolower(character);
     if (U_IS_BMP(character)) {
       result += static_cast<char16_t>(character);
     } else {
@@ -89,7 +89,10 @@ std::u16string toLower(std::u16string_view text) {
   return result;
 }
 
-char16_t toUpper(char16_t character) { return static_cast<char16_t>(u_toupper(character)); }
+char16_t toUpper(char16_t character) {
+  if (character >= 0x80) return static_cast<char16_t>(u_toupper(character));
+  return character >= u'a' && character <= u'z' ? character - (u'a' - u'A') : character;
+}
 
 int compareNoCase(std::u16string_view a, std::u16string_view b) {
   std::size_t i = 0;
