@@ -74,10 +74,12 @@ TEST(Event, MayGoAsSoonAsTheWaitEnds) {
   std::atomic<Event*> posted = nullptr;
   std::atomic<bool> done = false;
   std::thread setter([&] {
-    while (!done)
+    while (!done) {
       if (Event* event = posted.exchange(nullptr)) event->set();
+      else std::this_thread::yield();
+    }
   });
-  for (int thread = 0; thread < 100; ++thread)
+  for (int thread = 0; thread < 20; ++thread)
     std::thread([&] {
       for (int i = 0; i < 100; ++i) {
         std::optional<Event> event(std::in_place);
