@@ -55,7 +55,7 @@ TEST_F(Classes, ComeFromTheModuleThatTheRegistryNames) {
 }
 
 TEST_F(Classes, ComeFromRegisteredFactoriesFirst) {
-  const ComPtr factory(new CountingFactory);
+  const auto factory = make<CountingFactory>();
   std::uint32_t cookie = 0;
   ASSERT_EQ(CoRegisterClassObject(sampleClass, factory.get(), &cookie), S_OK);
   ComPtr<IUnknown> object;
