@@ -4,7 +4,6 @@
 
 #include "core/connection_string.h"
 #include "core/driver_values.h"
-
 #include "driverkit/properties.h"
 
 namespace tv {

@@ -4,8 +4,8 @@
 
 #include "core/cqe_range_value.h"
 #include "core/errors.h"
-#include "driver/value_conversion.h"
 #include "core/variants.h"
+#include "driver/value_conversion.h"
 
 namespace tv {
 

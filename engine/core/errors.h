@@ -1,7 +1,5 @@
 #pragma once
 
-#include "driverkit/records.h"
-
 #include <tvqe/driver_api.h>
 #include <tvqe/results.h>
 
@@ -11,6 +9,7 @@
 #include <vector>
 
 #include "core/session_link.h"
+#include "driverkit/records.h"
 
 namespace tv {
 

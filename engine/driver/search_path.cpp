@@ -57,7 +57,7 @@ std::vector<std::u16string> SplitSearchPath(std::u16string_view searchPath) {
   std::vector<std::u16string> directories;
   for (const std::u16string_view item : splitWords(expanded, u';')) {
     std::u16string& directory = directories.emplace_back(item);
-    if (!endsWithSeparator(directory)) directory += u'\\';
+    if (!endsWithSeparator(directory)) directory += u'/';
   }
   return directories;
 }

@@ -1,9 +1,122 @@
 #include "session/cqe_session.h"
 
+#include <tvplatform/files.h>
+#include <tvplatform/process_wide.h>
+#include <tvplatform/text.h>
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <set>
+
 #include "core/cqe_errors.h"
 #include "core/cqe_range_value.h"
+#include "core/logging.h"
+#include "core/version.h"
+#include "driver/db_dll_module.h"
+#include "driver/search_path.h"
+#include "session/cqe_connection.h"
+#include "session/cqe_connections.h"
 
 namespace tv {
+
+namespace {
+
+constexpr std::uint32_t runtimeLocation = 130;
+constexpr std::uint32_t searchPath = 178;
+constexpr std::uint32_t recordPoolSize = 219;
+constexpr std::uint32_t threadSafeMode = 244;
+constexpr std::uint32_t tempPath = 260;
+constexpr std::uint32_t hostEnvironmentProperties[] = {241, 243};
+
+constexpr std::u16string_view userNames[] = {u"UserId", u"User Id", u"UID", u"User", u"UserName"};
+
+struct Sessions {
+  std::mutex mutex;
+  std::int32_t count = 0;
+  // The development environment's object and project, that drivers may ask for.
+  std::array<std::atomic<IUnknown*>, 2> hostEnvironment{};
+};
+
+DbErr answerDriver(std::uint32_t code, std::uint32_t* value) {
+  if (!value) return DbErr_InvalidArgument;
+  if (code == 1) {
+    *value = static_cast<std::uint32_t>(engineVersion.major) << 16 | engineVersion.minor;
+    return DbErr_NoError;
+  }
+  if (code != 2 && code != 3) return DbErr_UnknownCallbackCode;
+  IUnknown* const object = processWide<Sessions>().hostEnvironment[code - 2];
+  *value = static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(object));
+  return DbErr_NoError;
+}
+
+std::u16string versionText() {
+  std::u16string text;
+  for (const std::uint16_t part :
+       {engineVersion.major, engineVersion.minor, engineVersion.build, engineVersion.revision}) {
+    if (!text.empty()) text += u'.';
+    text += toText(static_cast<std::int64_t>(part));
+  }
+  return text;
+}
+
+std::u16string nameOf(IQEProperty* property) {
+  Bstr name;
+  property->get_Name(name.put());
+  return name.str();
+}
+
+bool isOpen(IQEConnection* connection) {
+  QEConnectionStateEnum state = QEConnectionClosed;
+  return SUCCEEDED(connection->get_State(&state)) && state == QEConnectionOpen;
+}
+
+// The same property object then belongs to both lists.
+void replaceProperty(IQEProperties* properties, IQEProperty* property) {
+  const Variant name(nameOf(property));
+  ComPtr<IQEProperty> former;
+  if (SUCCEEDED(properties->get_Item(name, former.put()))) ThrowIfFailed(properties->Remove(name));
+  ThrowIfFailed(properties->Add(property));
+}
+
+void copyCredentials(IQEConnection* from, IQEConnection* to) {
+  ComPtr<IQEProperties> source;
+  ComPtr<IQEProperties> target;
+  ThrowIfFailed(from->get_LogonProperties(source.put()));
+  ThrowIfFailed(to->get_LogonProperties(target.put()));
+  const auto properties = itemsOf<IQEProperty>(source.get());
+  const auto password = std::ranges::find_if(properties.rbegin(), properties.rend(), [](const auto& property) {
+    std::int32_t attributes = 0;
+    property->get_Attributes(&attributes);
+    return (attributes & QEPropAttribute_Password) && !(attributes & QEPropAttribute_ReadOnlyValue);
+  });
+  if (password == properties.rend()) return;
+  replaceProperty(target.get(), password->get());
+  for (const auto& property : properties) {
+    const std::u16string name = nameOf(property.get());
+    if (std::ranges::any_of(userNames, [&](std::u16string_view user) { return equalNoCase(user, name); }))
+      replaceProperty(target.get(), property.get());
+  }
+}
+
+}  // namespace
+
+DriverLayerUse::DriverLayerUse() {
+  auto& sessions = processWide<Sessions>();
+  const std::lock_guard guard(sessions.mutex);
+  if (++sessions.count > 1) return;
+  LoadLogger();
+  InitDbThreadPool();
+}
+
+DriverLayerUse::~DriverLayerUse() {
+  auto& sessions = processWide<Sessions>();
+  const std::lock_guard guard(sessions.mutex);
+  if (--sessions.count > 0) return;
+  for (auto& object : sessions.hostEnvironment) ComPtr<IUnknown>::take(object.exchange(nullptr));
+  TermDbThreadPool();
+  UnloadLogger();
+}
 
 CQESession::CQESession() : EngineObject(SessionLink::weak(this)) {}
 
@@ -24,12 +137,149 @@ HRESULT CQESession::put_LanguageCode(BSTR code) {
   return method([&] { languageCode_ = view(code); });
 }
 
+// ---- Settings ----
+
+CQEProperties& CQESession::properties() {
+  if (properties_) return *properties_;
+  auto properties = make<CQEProperties>(sessionLink(), CollectionSettings{});
+  constexpr std::int32_t notSaved = QEPropAttribute_DoNotPersist;
+  properties->addPropertyById({runtimeLocation, 131, QEInt32sValue, notSaved}, Variant(0));
+  properties->addPropertyById({132, 133, QEStringValue, notSaved | QEPropAttribute_ReadOnlyValue},
+                              Variant(versionText()));
+  properties->addPropertyById({searchPath, 179, QEStringValue}, Variant(BuildDriverSearchPath()));
+  properties->addPropertyById({recordPoolSize, 220, QEInt32sValue}, Variant(0));
+  properties->addPropertyById({threadSafeMode, 245, QEBooleanValue}, Variant(true));
+  properties->addPropertyById({tempPath, 261, QEStringValue}, Variant(temporaryDirectory()));
+  properties_ = std::move(properties);
+  return *properties_;
+}
+
 HRESULT CQESession::get_Properties(IQEProperties** properties) {
   return create(properties, [&] {
-    if (!properties_) properties_ = make<CQEProperties>(sessionLink(), CollectionSettings{});
+    this->properties();
     return properties_;
   });
 }
+
+std::u16string CQESession::dllSearchPath() {
+  const std::u16string path = properties().getStringValueById(searchPath);
+  return path.empty() ? BuildDriverSearchPath() : path;
+}
+
+std::shared_ptr<DbDll> CQESession::createDbDll(const std::u16string& name) {
+  std::u16string temp = properties().getStringValueById(tempPath);
+  if (temp.empty()) temp = temporaryDirectory();
+  if (!temp.ends_with(u'/') && !temp.ends_with(u'\\')) temp += u'/';
+  const std::int32_t poolSize = properties().getInt32ValueById(recordPoolSize, 0);
+  return std::make_shared<DbDll>(DbDllSettings{
+      .dllName = name,
+      .language = languageCode_,
+      .searchPath = dllSearchPath(),
+      .tempPath = temp,
+      .threadSafeMode = properties().getBoolValueById(threadSafeMode, true),
+      .recordPoolSize = static_cast<std::uint32_t>(std::max(poolSize, 0)),
+      .runtimeLocation = static_cast<std::uint32_t>(properties().getInt32ValueById(runtimeLocation, 0)),
+      .callback = answerDriver,
+  });
+}
+
+std::vector<std::u16string> CQESession::findDatabaseDlls() {
+  std::vector<std::u16string> paths;
+  ThrowIfFailed(FindFileOnSearchPath(u"tvdb_*.dll", dllSearchPath(), paths));
+  std::set<std::u16string> names;
+  for (const std::u16string& path : paths) {
+    const std::u16string name = toLower(GetFileNameFromPath(path));
+    if (name.find(u"_res_") == std::u16string::npos) names.insert(name);  // those hold drivers' texts
+  }
+  return {names.begin(), names.end()};
+}
+
+HRESULT CQESession::NewDatabaseDllInstalled() {
+  for (CQEConnection* connection : connections_)
+    if (connection->dbDll()) connection->dbDll()->invalidate();
+  RefreshDbDllModules();
+  return S_OK;
+}
+
+// What the first host of the process set stays for all.
+void CQESession::keepHostEnvironment() {
+  if (!properties_) return;
+  for (std::size_t i = 0; i < std::size(hostEnvironmentProperties); ++i) {
+    const auto property = properties_->findPropertyById(hostEnvironmentProperties[i]);
+    Variant value;
+    if (!property || FAILED(property->get_Value(&value))) continue;
+    ComPtr<IUnknown> object(VariantGetInterface(value));
+    IUnknown* none = nullptr;
+    if (processWide<Sessions>().hostEnvironment[i].compare_exchange_strong(none, object.get())) object.detach();
+  }
+}
+
+// ---- Connections ----
+
+HRESULT CQESession::CreateConnection(IQEConnection** connection) {
+  return create(connection, [&] {
+    const auto created = make<CQEConnection>(*this);
+    connections_.push_back(created.get());
+    keepHostEnvironment();
+    return created;
+  });
+}
+
+void CQESession::forgetConnection(CQEConnection* connection) { std::erase(connections_, connection); }
+
+CQEConnection* CQESession::findConnectionObject(IQEConnection* connection) const {
+  const auto found = std::ranges::find(connections_, engineObject<CQEConnection>(connection).get());
+  return found == connections_.end() ? nullptr : *found;
+}
+
+HRESULT CQESession::get_Connections(IQEConnections** connections) {
+  return create(connections, [&] {
+    auto list = make<CQEConnections>(SessionLink::counted(this));
+    for (CQEConnection* connection : connections_) list->addObject(connection);
+    return list;
+  });
+}
+
+HRESULT CQESession::CreateConnections(IQEConnections** connections) {
+  return create(connections, [&] { return make<CQEConnections>(SessionLink::counted(this)); });
+}
+
+HRESULT CQESession::FindMatchingConnection(IQEConnection* connection, QEMatchConnectionOptionEnum options,
+                                           IQEConnection** match) {
+  if (!connection || !match) return report(E_POINTER);
+  *match = nullptr;
+  return method([&] {
+    Bstr name;
+    connection->get_DatabaseDLL(name.put());
+    if (name.view().empty()) return report(E_FAIL);
+
+    // The first open one, else the last.
+    ComPtr<IQEConnection> found;
+    const std::vector<CQEConnection*> candidates = connections_;
+    for (CQEConnection* candidate : candidates) {
+      Bstr candidateName;
+      VARIANT_BOOL matches = VARIANT_FALSE;
+      if (isSameObject(candidate->unknown(), connection) || FAILED(candidate->get_DatabaseDLL(candidateName.put())) ||
+          !equalNoCase(candidateName.view(), name.view()) ||
+          FAILED(candidate->MatchesConnection(connection, options, &matches)) || !matches)
+        continue;
+      found = ComPtr<IQEConnection>(candidate);
+      if (isOpen(candidate)) break;
+    }
+    if (!found) return E_FAIL;
+    if (!isOpen(found.get())) copyCredentials(connection, found.get());
+    return assignOut(match, found);
+  });
+}
+
+HRESULT CQESession::put_EnterpriseSessionManager(IUnknown* manager) {
+  auto found = query<IQTVEnterpriseSessionManager>(manager);
+  if (!found) return report(E_POINTER);
+  enterpriseSessionManager_ = std::move(found);
+  return S_OK;
+}
+
+// ---- Other objects ----
 
 HRESULT CQESession::CreateProperty(IQEProperty** property) {
   return create(property, [&] { return make<CQEProperty>(sessionLink()); });

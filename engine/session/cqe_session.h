@@ -1,11 +1,26 @@
 #pragma once
 
+#include <tvqe/enterprise_session.h>
 #include <tvqe/session.h>
+
+#include <memory>
+#include <string>
+#include <vector>
 
 #include "core/cqe_properties.h"
 #include "core/object_base.h"
+#include "driver/db_dll.h"
 
 namespace tv {
+
+class CQEConnection;
+
+// Keeps what drivers need while any session of the process is alive.
+class DriverLayerUse {
+ public:
+  DriverLayerUse();
+  ~DriverLayerUse();
+};
 
 class CQESession : public SessionContext, public EngineObject<IQESession> {
  public:
@@ -16,18 +31,20 @@ class CQESession : public SessionContext, public EngineObject<IQESession> {
 
   HRESULT get_LanguageCode(BSTR* code) override { return getter(code, languageCode_); }
   HRESULT put_LanguageCode(BSTR code) override;
+  HRESULT get_Connections(IQEConnections** connections) override;
   HRESULT get_Properties(IQEProperties** properties) override;
+  HRESULT FindMatchingConnection(IQEConnection* connection, QEMatchConnectionOptionEnum options,
+                                 IQEConnection** match) override;
+  HRESULT CreateConnection(IQEConnection** connection) override;
   HRESULT CreateProperty(IQEProperty** property) override;
   HRESULT CreateRangeValue(IQERangeValue** range) override;
+  HRESULT CreateConnections(IQEConnections** connections) override;
   HRESULT get_Errors(IQEErrors** errors) override;
+  HRESULT NewDatabaseDllInstalled() override;
+  HRESULT put_EnterpriseSessionManager(IUnknown* manager) override;
 
   // What these make or need is not part of the engine yet.
-  HRESULT get_Connections(IQEConnections**) override { return report(E_NOTIMPL); }
   HRESULT get_DatabaseExplorer(IQEExplorer**) override { return report(E_NOTIMPL); }
-  HRESULT FindMatchingConnection(IQEConnection*, QEMatchConnectionOptionEnum, IQEConnection**) override {
-    return report(E_NOTIMPL);
-  }
-  HRESULT CreateConnection(IQEConnection**) override { return report(E_NOTIMPL); }
   HRESULT CreateSummaryField(IQESummaryField**) override { return report(E_NOTIMPL); }
   HRESULT CreateQueryInfo(IQEQueryInfo**) override { return report(E_NOTIMPL); }
   HRESULT CreateRangeInfoNode(IQERangeInfoNode**) override { return report(E_NOTIMPL); }
@@ -37,19 +54,26 @@ class CQESession : public SessionContext, public EngineObject<IQESession> {
   HRESULT CreateSessionSaver(IQESessionSaver**) override { return report(E_NOTIMPL); }
   HRESULT CreateSessionLoader(IQESessionLoader**) override { return report(E_NOTIMPL); }
   HRESULT CreateParameterValue(IQEParameterValue**) override { return report(E_NOTIMPL); }
-  HRESULT LoadRowset(VARIANT, QESaveFormatEnum, IQERowset**) override { return report(E_NOTIMPL); }
-  HRESULT NewDatabaseDllInstalled() override { return report(E_NOTIMPL); }
   HRESULT CreateParameterValues(IQEParameterValues**) override { return report(E_NOTIMPL); }
+  HRESULT CreateParameters(IQEParameters**) override { return report(E_NOTIMPL); }
+  HRESULT CreateTopNInfo(IQETopNInfo**) override { return report(E_NOTIMPL); }
+  HRESULT LoadRowset(VARIANT, QESaveFormatEnum, IQERowset**) override { return report(E_NOTIMPL); }
   HRESULT CreateSemlarViewConnection(BSTR, IQEConnection**) override { return report(E_NOTIMPL); }
-  HRESULT put_EnterpriseSessionManager(IUnknown*) override { return report(E_NOTIMPL); }
-  HRESULT CreateConnections(IQEConnections**) override { return report(E_NOTIMPL); }
   HRESULT CreateClientBindingInfo(std::int64_t, std::int32_t, BSTR, IQEClientBindingInfo**) override {
     return report(E_NOTIMPL);
   }
-  HRESULT CreateTopNInfo(IQETopNInfo**) override { return report(E_NOTIMPL); }
-  HRESULT CreateParameters(IQEParameters**) override { return report(E_NOTIMPL); }
 
   IQESession* sessionInterface() override { return this; }
+
+  // A use of the driver with the session's settings of now; nothing is loaded yet.
+  std::shared_ptr<DbDll> createDbDll(const std::u16string& name);
+  // The file names of all drivers on the search path, in lower case and sorted.
+  std::vector<std::u16string> findDatabaseDlls();
+
+  // The session's own object behind an interface; null for another session's connection.
+  CQEConnection* findConnectionObject(IQEConnection* connection) const;
+  void forgetConnection(CQEConnection* connection);
+  const ComPtr<IQTVEnterpriseSessionManager>& enterpriseSessionManager() const { return enterpriseSessionManager_; }
 
  private:
   // Hands out what `create` makes. The null out pointer is reported.
@@ -60,7 +84,14 @@ class CQESession : public SessionContext, public EngineObject<IQESession> {
     return method([&] { return assignOut(out, create()); });
   }
 
+  CQEProperties& properties();
+  std::u16string dllSearchPath();
+  void keepHostEnvironment();
+
+  const DriverLayerUse driverLayerUse_;
+  std::vector<CQEConnection*> connections_;  // not counted: each of them keeps the session
   ComPtr<CQEProperties> properties_;
+  ComPtr<IQTVEnterpriseSessionManager> enterpriseSessionManager_;
 };
 
 }  // namespace tv

@@ -133,6 +133,18 @@ struct IQEConnection : IQEBase {
   virtual HRESULT SetProperties(IQTVConnectionInfo* info) = 0;
   virtual HRESULT get_ConnectionsUsed(IQEQueryInfo* query, IQEConnections** connections) = 0;
   virtual HRESULT OpenUsedChildren(IQEConnections* used, QEOpenConnectionOptionEnum options) = 0;
+
+  using Members =
+      tv::Members<&IQEConnection::get_DatabaseDLL, &IQEConnection::put_DatabaseDLL, &IQEConnection::get_DatabaseType,
+                  &IQEConnection::get_ServerName, &IQEConnection::get_LogonProperties,
+                  &IQEConnection::get_ConnectionString, &IQEConnection::put_ConnectionString, tv::optional(1),
+                  &IQEConnection::Open, &IQEConnection::Close, &IQEConnection::Cancel, &IQEConnection::get_State,
+                  &IQEConnection::CheckDataSourceAvailability, 16, &IQEConnection::get_Properties, 20,
+                  &IQEConnection::HandleDbLogonUIRequest, &IQEConnection::get_LogonUIProperties, &IQEConnection::Resync,
+                  24, &IQEConnection::get_CurrentDirectory, &IQEConnection::put_CurrentDirectory, tv::optional(1),
+                  &IQEConnection::MatchesConnection, &IQEConnection::get_BinaryLogonData,
+                  &IQEConnection::put_BinaryLogonData, &IQEConnection::get_NativeConnectionPtr, 37,
+                  &IQEConnection::get_Hidden, &IQEConnection::put_Hidden>;
 };
 
 struct IQEConnections : IQEBase {
@@ -145,6 +157,9 @@ struct IQEConnections : IQEBase {
   virtual HRESULT BuildSchemaRowset(IQEConnection* connection, IQERowset** rowset) = 0;
   virtual HRESULT Add(IQEConnection* connection) = 0;
   virtual HRESULT RemoveAll() = 0;
+
+  using Members = tv::Members<&IQEConnections::get__NewEnum, &IQEConnections::get_Item, &IQEConnections::get_Count, 2,
+                              &IQEConnections::Add, &IQEConnections::RemoveAll>;
 };
 
 // Sinks are called directly, on the thread of the call that causes the event; what they answer changes

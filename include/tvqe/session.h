@@ -55,7 +55,9 @@ struct IQESession : IQEBase {
   virtual HRESULT CreateParameters(IQEParameters** parameters) = 0;
 
   using Members =
-      tv::Members<&IQESession::get_LanguageCode, &IQESession::put_LanguageCode, 3, &IQESession::get_Properties, 7,
-                  &IQESession::CreateProperty, &IQESession::CreateRangeValue, 19, &IQESession::get_Errors,
-                  &IQESession::NewDatabaseDllInstalled>;
+      tv::Members<&IQESession::get_LanguageCode, &IQESession::put_LanguageCode, &IQESession::get_Connections,
+                  &IQESession::get_Properties, 5, tv::optional(1), &IQESession::FindMatchingConnection,
+                  &IQESession::CreateConnection, &IQESession::CreateProperty, &IQESession::CreateRangeValue, 19,
+                  &IQESession::get_Errors, &IQESession::NewDatabaseDllInstalled, 23,
+                  &IQESession::put_EnterpriseSessionManager, &IQESession::CreateConnections>;
 };

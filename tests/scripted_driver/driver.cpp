@@ -139,7 +139,9 @@ class Rowset final : public DriverRowset {
 
 class Connection final : public DriverConnection {
  public:
-  bool logon(const DbLogonInfo&, bool, std::u16string_view, std::optional<Owned<DbLogonInfo>>& returned) override {
+  bool logon(const DbLogonInfo& logon, bool, std::u16string_view,
+             std::optional<Owned<DbLogonInfo>>& returned) override {
+    if (script().onLogon) script().onLogon(logon);
     returned = script().returnedLogon;
     script().failIfTold("logon");
     return pending_-- <= 0;
@@ -147,7 +149,7 @@ class Connection final : public DriverConnection {
   void logoff() override {}
   void cancelLogon() override {}
   void cancelQuery(DriverRowset*) override {}
-  std::u16string fetchServerName() override { return u"Scripted server"; }
+  std::u16string fetchServerName() override { return script().serverName; }
 
   std::vector<Owned<DbNameList>> fetchTableQualifiers(const DbFetchTableOptions* options,
                                                       const DbNameList* parent) override {
@@ -233,7 +235,7 @@ class ScriptedDriver final : public Driver {
   // Two logons match when they have the same number of properties.
   bool matchLogonInfo(const DbLogonInfo& logon, const DbLogonInfo& other, std::u16string_view, std::u16string_view,
                       bool) override {
-    return logon.logonProperties->count == other.logonProperties->count;
+    return script().matches.value_or(logon.logonProperties->count == other.logonProperties->count);
   }
   Owned<DbLogonInfo> fetchLogonUIInfo(DriverConnection*, const DbLogonInfo& logon, std::u16string_view) override {
     return script().returnedLogon.value_or(Owned<DbLogonInfo>(&logon));

@@ -48,6 +48,9 @@ struct Script {
   bool isThreadSafe = false;
   std::optional<bool> isThreadSafeConnection;
   bool canGoBack = true;
+  std::u16string serverName = u"Scripted server";
+  std::optional<bool> matches;  // otherwise logons with as many properties do
+  std::function<void(const DbLogonInfo&)> onLogon;
   int pendingLogons = 0;      // that many calls answer that the logon goes on
   int pendingExecutions = 0;  // of each query
   std::uint32_t score = 0;    // for data files and rowsets to attach to; the latter show the first table

@@ -1,11 +1,10 @@
 #include "core/errors.h"
 
-#include "core/cqe_errors.h"
-#include "engine/session/session_fixture.h"
-
-#include "driverkit/records.h"
-
 #include <thread>
+
+#include "core/cqe_errors.h"
+#include "driverkit/records.h"
+#include "engine/session/session_fixture.h"
 
 namespace tv {
 namespace {

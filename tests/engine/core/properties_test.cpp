@@ -1,5 +1,4 @@
 #include "core/cqe_properties.h"
-
 #include "core/cqe_range_value.h"
 #include "engine/session/session_fixture.h"
 

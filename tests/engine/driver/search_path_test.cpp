@@ -22,12 +22,12 @@ TEST(SearchPath, SplitsIntoDirectories) {
   } cases[] = {
       {u"", {}},
       {u";;", {}},
-      {u"C:\\a;;D:\\b\\;E:/c/", {u"C:\\a\\", u"D:\\b\\", u"E:/c/"}},
-      {u"a;a", {u"a\\", u"a\\"}},
-      {u"%TV_TEST_DIRS%", {u"C:\\p\\", u"C:\\q\\"}},
-      {u"%TV_TEST_OUTER%;s", {u"C:\\p\\", u"C:\\q\\r\\", u"s\\"}},
-      {u"C:\\x%%y", {u"C:\\xy\\"}},
-      {u"C:\\50%\\drv;D:\\d", {u"C:\\50\\"}},
+      {u"C:\\a;;D:\\b\\;E:/c/", {u"C:\\a/", u"D:\\b\\", u"E:/c/"}},
+      {u"a;a", {u"a/", u"a/"}},
+      {u"%TV_TEST_DIRS%", {u"C:\\p/", u"C:\\q/"}},
+      {u"%TV_TEST_OUTER%;s", {u"C:\\p/", u"C:\\q\\r/", u"s/"}},
+      {u"C:\\x%%y", {u"C:\\xy/"}},
+      {u"C:\\50%\\drv;D:\\d", {u"C:\\50/"}},
   };
   for (const auto& [path, directories] : cases) EXPECT_EQ(SplitSearchPath(path), directories) << toUtf8(path);
 }
@@ -46,7 +46,7 @@ TEST(SearchPath, FindsFilesInTheOrderOfTheDirectories) {
 
   Texts found{u"kept"};
   EXPECT_EQ(FindFileOnSearchPath(u"tvdb_*.dll", two + u";/no/such/directory;" + one, found), S_OK);
-  EXPECT_EQ(found, (Texts{u"kept", two + u"\\tvdb_b.dll", one + u"\\TVDB_A.DLL", one + u"\\tvdb_b.dll"}));
+  EXPECT_EQ(found, (Texts{u"kept", two + u"/tvdb_b.dll", one + u"/TVDB_A.DLL", one + u"/tvdb_b.dll"}));
 
   EXPECT_EQ(FindFileOnSearchPath(u"", one, found), E_INVALIDARG);
   EXPECT_EQ(FindFileOnSearchPath(u"*", u"", found), E_INVALIDARG);

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "session/cqe_session.h"
-
 #include <gtest/gtest.h>
+
+#include "session/cqe_session.h"
 
 namespace tv {
 

@@ -1,0 +1,154 @@
+#include "session/capabilities.h"
+
+#include <tvqe/driver_api.h>
+
+#include <algorithm>
+
+#include "core/messages.h"
+
+namespace tv {
+
+namespace {
+
+enum class Group { always, whenAllowed, whenOpen };
+enum class Kind { boolean, number, openingQuote, closingQuote };
+
+struct Capability {
+  Group group;
+  std::uint32_t code;
+  std::uint32_t nameId;
+  std::uint32_t descriptionId;
+  Kind kind = Kind::boolean;
+  std::uint32_t defaultAnswer = 0;
+};
+
+constexpr std::uint32_t everyBit = 0xFFFFFFFF;
+constexpr std::uint32_t resourceVersion = 154;
+constexpr std::uint32_t isKnownBeforeLogon = 25;  // a code that gives no property
+
+constexpr Capability capabilities[] = {
+    {Group::always, DbInfo_CanConnectAsync, 216, 217},
+    {Group::always, DbInfo_CanOpenDataFiles, 143, 164},
+    {Group::always, DbInfo_CanAttachToRowsets, 238, 239},
+    {Group::always, DbInfo_CanUseConnectionStrings, 144, 165},
+    {Group::always, DbInfo_ResourceVersion, resourceVersion, 175, Kind::number},
+    {Group::always, DbInfo_CanShowSqlQuery, 250, 251},
+    {Group::always, DbInfo_LinksAreReadOnly, 262, 263},
+    {Group::always, DbInfo_TablesAreTableJoined, 264, 265},
+    {Group::always, DbInfo_ExternalIndexesAreSupported, 266, 267},
+    {Group::whenAllowed, DbInfo_CanPushDownSorting, 134, 155},
+    {Group::whenAllowed, DbInfo_CanPushDownGrouping, 135, 156},
+    {Group::whenAllowed, DbInfo_CanPushDownSelection, 136, 157},
+    {Group::whenAllowed, DbInfo_CanPushDownSelectIsNull, 137, 158},
+    {Group::whenAllowed, DbInfo_CanPushDownOrSelections, 138, 159},
+    {Group::whenAllowed, DbInfo_CanPushDownAggregation, 139, 160},
+    {Group::whenAllowed, DbInfo_ExpressionsSupported, 140, 161},
+    {Group::whenAllowed, DbInfo_CanDoSelectDistinct, 141, 162},
+    {Group::whenAllowed, DbInfo_CanExecuteAsync, 142, 163},
+    {Group::whenAllowed, DbInfo_CanScrollRowsets, 145, 166},
+    {Group::whenAllowed, DbInfo_CanUseBookmarks, 146, 167},
+    {Group::whenAllowed, DbInfo_SupportedJoinTypes, 147, 168, Kind::number, everyBit},
+    {Group::whenAllowed, DbInfo_SupportedLinkTypes, 176, 177, Kind::number, everyBit},
+    {Group::whenAllowed, DbInfo_FetchValuesSequentially, 236, 237},
+    {Group::whenAllowed, DbInfo_CanExecuteCommand, 248, 249},
+    {Group::whenAllowed, DbInfo_ApplyInnerJoinsFirst, 252, 253},
+    {Group::whenAllowed, DbInfo_SortLinksByJoinType, 268, 269},
+    {Group::whenAllowed, DbInfo_SortLinksByLevel, 270, 271},
+    {Group::whenAllowed, DbInfo_AvoidCyclicSmartLinks, 273, 274},
+    {Group::whenAllowed, DbInfo_AvoidManyToOneSmartLinks, 275, 276},
+    {Group::whenAllowed, DbInfo_CanVerifyLightly, 277, 278},
+    {Group::whenAllowed, DbInfo_CanHandleParameterizedCommand, 1013, 1014},
+    {Group::whenAllowed, DbInfo_CanSupportExternalJoins, 1019, 1020},
+    {Group::whenOpen, DbInfo_Quotes, 148, 169, Kind::openingQuote},
+    {Group::whenOpen, DbInfo_Quotes, 151, 172, Kind::closingQuote},
+    {Group::whenOpen, DbInfo_SecondQuotes, 149, 170, Kind::openingQuote},
+    {Group::whenOpen, DbInfo_SecondQuotes, 152, 173, Kind::closingQuote},
+    {Group::whenOpen, DbInfo_ThirdQuotes, 150, 171, Kind::openingQuote},
+    {Group::whenOpen, DbInfo_ThirdQuotes, 153, 174, Kind::closingQuote},
+};
+
+Variant quote(std::uint32_t character) {
+  const auto unit = static_cast<char16_t>(character);
+  return Variant(std::u16string_view(&unit, unit ? 1 : 0));
+}
+
+Variant valueOf(const Capability& capability, std::uint32_t answer) {
+  switch (capability.kind) {
+    case Kind::boolean:
+      return Variant(answer != 0);
+    case Kind::number:
+      return Variant(static_cast<std::int32_t>(answer));
+    case Kind::openingQuote:
+      return quote(answer >> 16);
+    case Kind::closingQuote:
+      return quote(answer & 0xFFFF);
+  }
+  return {};
+}
+
+QEValueTypeEnum typeOf(Kind kind) {
+  if (kind == Kind::boolean) return QEBooleanValue;
+  return kind == Kind::number ? QEInt32uValue : QEStringValue;
+}
+
+void add(CQEProperties& properties, const Capability& capability, Variant value) {
+  std::int32_t attributes = QEPropAttribute_ReadOnlyValue;
+  if (capability.nameId == resourceVersion) attributes |= QEPropAttribute_DoNotPersist;
+  properties.addPropertyById({capability.nameId, capability.descriptionId, typeOf(capability.kind), attributes},
+                             std::move(value));
+}
+
+Variant savedValue(const Capability& capability, IQTVPropertyBag& saved) {
+  const Bstr name(loadMessage(capability.nameId));
+  if (capability.kind == Kind::boolean) {
+    VARIANT_BOOL value = VARIANT_FALSE;
+    saved.get_Bool(name.get(), &value);
+    return Variant(value != VARIANT_FALSE);
+  }
+  Variant value;
+  if (capability.kind == Kind::number) {
+    saved.get_Value(name.get(), &value);
+    VariantChangeType(&value, &value, 0, VT_UI4);  // what is no such number stays as it was saved
+    return value;
+  }
+  Bstr text;
+  saved.get_Text(name.get(), text.put());
+  return Variant(text.view());
+}
+
+// Came to reports after the quotes, and are listed there.
+bool isLateComer(const Capability& capability) { return capability.nameId >= 1000; }
+
+}  // namespace
+
+void addCapabilities(CQEProperties& properties, bool isOpen, const AskDriver& ask) {
+  const bool isAllowed = ask(isKnownBeforeLogon, 1) != 0 || isOpen;
+  std::uint32_t answeredCode = 0;
+  std::uint32_t answer = 0;
+  for (const Capability& capability : capabilities) {
+    if (capability.group == Group::whenAllowed && !isAllowed) continue;
+    if (capability.group == Group::whenOpen && !isOpen) continue;
+    if (capability.code != answeredCode) answer = ask(capability.code, capability.defaultAnswer);
+    answeredCode = capability.code;
+    add(properties, capability, valueOf(capability, answer));
+  }
+}
+
+void addSavedCapabilities(CQEProperties& properties, IQTVPropertyBag& saved) {
+  for (const bool lateComers : {false, true})
+    for (const Capability& capability : capabilities)
+      if (isLateComer(capability) == lateComers) add(properties, capability, savedValue(capability, saved));
+}
+
+bool ReadBoolConnectionPropertyById(IQEConnection* connection, std::uint32_t nameId, bool defaultValue) {
+  ComPtr<IQEProperties> properties;
+  ComPtr<IQEProperty> property;
+  Variant value;
+  if (!connection || FAILED(connection->get_Properties(properties.put())) ||
+      FAILED(properties->get_Item(Variant(loadMessage(nameId)), property.put())) ||
+      FAILED(property->get_Value(&value)) || FAILED(VariantChangeType(&value, &value, 0, VT_BOOL)))
+    return defaultValue;
+  return value.boolVal != VARIANT_FALSE;
+}
+
+}  // namespace tv

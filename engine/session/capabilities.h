@@ -1,0 +1,29 @@
+#pragma once
+
+#include <tvqe/connection.h>
+#include <tvqe/report_engine.h>
+
+#include <functional>
+
+#include "core/cqe_properties.h"
+
+// What a driver can do, as read-only properties of its connections.
+namespace tv {
+
+// Gives the driver's answer, or the default when it has none.
+using AskDriver = std::function<std::uint32_t(std::uint32_t code, std::uint32_t defaultAnswer)>;
+
+// Some capabilities are known only once the connection is open.
+void addCapabilities(CQEProperties& properties, bool isOpen, const AskDriver& ask);
+// All of them as a report last saw them.
+void addSavedCapabilities(CQEProperties& properties, IQTVPropertyBag& saved);
+
+// The value of a property of any connection.
+bool ReadBoolConnectionPropertyById(IQEConnection* connection, std::uint32_t nameId, bool defaultValue = false);
+
+namespace capability {
+inline constexpr std::uint32_t canConnectAsync = 216;
+inline constexpr std::uint32_t expressionsSupported = 140;
+}  // namespace capability
+
+}  // namespace tv

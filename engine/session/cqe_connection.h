@@ -1,0 +1,155 @@
+#pragma once
+
+#include <tvplatform/event_source.h>
+#include <tvqe/connection.h>
+#include <tvqe/report_engine.h>
+
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "core/cqe_properties.h"
+#include "core/object_base.h"
+#include "driver/db_dll.h"
+
+namespace tv {
+
+class CQESession;
+
+// A data source described by its driver and its logon properties and, once open, the driver's logon to
+// it.
+class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_IQEConnectionEvents>> {
+ public:
+  explicit CQEConnection(CQESession& session);
+  ~CQEConnection() override;
+
+  // ---- What it connects to ----
+  HRESULT get_DatabaseDLL(BSTR* name) override;
+  HRESULT put_DatabaseDLL(BSTR name) override;
+  HRESULT get_DatabaseType(BSTR* type) override;
+  HRESULT get_ServerName(BSTR* name) override;
+  HRESULT get_LogonProperties(IQEProperties** properties) override;
+  HRESULT get_ConnectionString(BSTR* text) override;
+  HRESULT put_ConnectionString(BSTR text) override;
+  HRESULT get_CurrentDirectory(BSTR* directory) override { return getter(directory, currentDirectory_); }
+  HRESULT put_CurrentDirectory(BSTR directory) override;
+  HRESULT get_BinaryLogonData(VARIANT* data) override;
+  HRESULT put_BinaryLogonData(VARIANT data) override;
+  HRESULT get_NativeConnectionPtr(IUnknown** object) override;
+  HRESULT get_Hidden(VARIANT_BOOL* isHidden) override;
+  HRESULT put_Hidden(VARIANT_BOOL isHidden) override;
+  HRESULT MatchesConnection(IQEConnection* other, QEMatchConnectionOptionEnum options, VARIANT_BOOL* matches) override;
+
+  // ---- Logon ----
+  HRESULT Open(QEOpenConnectionOptionEnum options) override;
+  HRESULT Close() override;
+  HRESULT Cancel() override;
+  HRESULT get_State(QEConnectionStateEnum* state) override;
+  HRESULT CheckDataSourceAvailability(QEDataSourceAvailabilityEnum* dll, QEDataSourceAvailabilityEnum* server) override;
+  HRESULT get_LogonUIProperties(IQEProperties** properties) override;
+  HRESULT HandleDbLogonUIRequest(VARIANT request, BSTR context, IQEProperties* properties,
+                                 IQEProperties** answer) override;
+
+  // ---- What the driver can do ----
+  HRESULT get_Properties(IQEProperties** properties) override;
+  HRESULT get_PropertiesForQuery(IQEQueryInfo* query, IQEProperties** properties) override;
+  HRESULT SetProperties(IQTVConnectionInfo* info) override;
+  HRESULT Resync(QEChangeTypeEnum* connectionChanges, QEChangeTypeEnum* propertyChanges) override;
+
+  // ---- Connections made of others: this kind has none ----
+  HRESULT get_ChildConnections(IQEConnections** connections) override;
+  HRESULT get_ChildConnectionsNoLoad(IQEConnections** connections) override {
+    return get_ChildConnections(connections);
+  }
+  HRESULT get_ConnectionsUsed(IQEQueryInfo*, IQEConnections** connections) override {
+    return get_ChildConnections(connections);
+  }
+  HRESULT OpenUsedChildren(IQEConnections* used, QEOpenConnectionOptionEnum options) override;
+
+  // What these make or need is not part of the engine yet.
+  HRESULT get_Tables(IQETables**) override { return report(E_NOTIMPL); }
+  HRESULT get_ServerFunctionCategories(VARIANT_BOOL, VARIANT_BOOL, IQEServerFunctionCategories**) override {
+    return report(E_NOTIMPL);
+  }
+  HRESULT CreateExpressionField(BSTR, BSTR, QEValueTypeEnum, std::int32_t, std::int32_t, std::int32_t,
+                                IQEExpressionField**) override {
+    return report(E_NOTIMPL);
+  }
+  HRESULT get_ExpressionFields(IQEFields**) override { return report(E_NOTIMPL); }
+  HRESULT GetForeignKeyInfo(VARIANT, VARIANT, IQEForeignKeyInfoItems**) override { return report(E_NOTIMPL); }
+  HRESULT OpenRowset(VARIANT, QEOpenRowsetOptionEnum, VARIANT, IQERowset**) override { return report(E_NOTIMPL); }
+  HRESULT OpenRowsetWithBindingInfo(VARIANT, BSTR, VARIANT, QEOpenRowsetOptionEnum, VARIANT, IQERowset**) override {
+    return report(E_NOTIMPL);
+  }
+  HRESULT MakeTable(BSTR, BSTR, BSTR, BSTR, QETableTypeEnum, VARIANT_BOOL, IQETable**) override {
+    return report(E_NOTIMPL);
+  }
+  HRESULT get_ConnectionParameters(IQEParameters**) override { return report(E_NOTIMPL); }
+  HRESULT ResyncConnectionParameters(QEChangeTypeEnum*) override { return report(E_NOTIMPL); }
+  HRESULT SetConnectionParameterValues(IQEParameterValues*) override { return report(E_NOTIMPL); }
+  HRESULT MakeConnectionParameter(BSTR, BSTR, QEParameterDirectionEnum, QEValueTypeEnum, std::int32_t, std::int32_t,
+                                  VARIANT_BOOL, VARIANT_BOOL, VARIANT_BOOL, VARIANT, IQEParameter**) override {
+    return report(E_NOTIMPL);
+  }
+  HRESULT get_HiddenFields(IQEFields*, IQEFields**) override { return report(E_NOTIMPL); }
+  HRESULT get_UsedConnectionParameters(std::int32_t, IQEFields*, IQEParameters**) override { return report(E_NOTIMPL); }
+  HRESULT CheckForChanges(IQEFields*, VARIANT_BOOL*) override { return report(E_NOTIMPL); }
+
+  // The driver object and the logon that calls for this connection go through; null and 0 without one.
+  const std::shared_ptr<DbDll>& dbDll() const { return dbDll_; }
+  DbHandle logonHandle() const { return dllServerHandle_; }
+
+ private:
+  void cleanUp() override { Close(); }
+
+  CQESession& owner() const;
+  bool isOpen() const { return state_ == QEConnectionOpen || state_ == QEConnectionOpenDesignOnly; }
+  HRESULT fail(DbErr status, const Owned<DbErrorInfo>& error) const {
+    return ReportDriverError(session(), status, error);
+  }
+  ComPtr<CQEProperties> newProperties(bool allowDuplicateNames = false) const;
+  CQEProperties& logonProperties();
+
+  // ---- The driver ----
+  void bindDriver(std::u16string_view name);
+  void unbindDriver();
+  // Finds the driver that the logon properties ask for, when none is bound.
+  void findDriver();
+  void findDriverForFile(const std::u16string& file);
+  DbDll& requireDriver();
+  std::uint32_t askDriver(std::uint32_t code, std::uint32_t defaultAnswer);
+  void fetchDatabaseType();
+  void deriveServerName();
+
+  // ---- Logon ----
+  HRESULT open(QEOpenConnectionOptionEnum options);
+  // Also asks for a pending logon again.
+  void logOn(bool asynchronous);
+  HRESULT logOff();
+  Owned<DbLogonInfo> logonInfo();
+  Owned<DbLogonInfo> makeLogonInfo(IQEProperties* properties, std::span<const std::uint8_t> binaryData) const;
+  Owned<DbLogonInfo> matchingInfo(IQEConnection* connection) const;
+  void applyReturnedLogonInfo(const DbLogonInfo& returned);
+  void markPasswords();
+  void refreshSourceNames();
+  void updateLogonInfo();
+
+  void buildProperties();
+  // Asks the driver anew and keeps what the host added.
+  std::int32_t rebuildProperties();
+
+  std::shared_ptr<DbDll> dbDll_;
+  DbHandle dllServerHandle_ = 0;
+  QEConnectionStateEnum state_ = QEConnectionClosed;
+  std::u16string databaseType_;  // as the driver said last
+  std::u16string serverName_;
+  std::u16string currentDirectory_;
+  std::vector<std::uint8_t> binaryLogonData_;
+  ComPtr<CQEProperties> logonProperties_;
+  ComPtr<CQEProperties> properties_;
+  bool isHidden_ = false;
+  bool isMatchable_ = true;  // never again once it was hidden
+};
+
+}  // namespace tv

@@ -1,0 +1,194 @@
+#include <tvplatform/text.h>
+
+#include <algorithm>
+
+#include "core/driver_values.h"
+#include "core/messages.h"
+#include "core/variants.h"
+#include "session/capabilities.h"
+#include "session/cqe_connection.h"
+#include "session/cqe_session.h"
+
+namespace tv {
+
+namespace {
+constexpr std::u16string_view passwordNames[] = {u"Password", u"PWD", u"Session Password"};
+}
+
+HRESULT CQEConnection::Open(QEOpenConnectionOptionEnum options) {
+  const bool isEnough =
+      state_ == QEConnectionOpen || (state_ == QEConnectionOpenDesignOnly && (options & QEOpenConnection_DesignOnly));
+  return isEnough ? S_FALSE : open(options);
+}
+
+HRESULT CQEConnection::OpenUsedChildren(IQEConnections*, QEOpenConnectionOptionEnum options) { return open(options); }
+
+HRESULT CQEConnection::open(QEOpenConnectionOptionEnum options) {
+  VARIANT_BOOL useDefault = VARIANT_TRUE;  // no sink's answer is looked at
+  fire(&_IQEConnectionEvents::WillConnect, this, &useDefault);
+  return method([&] { logOn((options & QEOpenConnection_Asynchronous) != 0); });
+}
+
+void CQEConnection::logOn(bool asynchronous) {
+  findDriver();
+  DbDll& driver = requireDriver();
+  const Owned<DbLogonInfo> logon = logonInfo();
+  std::optional<Owned<DbLogonInfo>> returned;
+  Owned<DbErrorInfo> error;
+  const DbErr status =
+      driver.DbLogonServer(*logon, returned, asynchronous, currentDirectory_, dllServerHandle_, &error);
+  if (returned) applyReturnedLogonInfo(**returned);
+  markPasswords();
+
+  if (status == DbErr_StillExecuting) {
+    state_ = QEConnectionOpening;
+    return;
+  }
+  if (status != DbErr_NoError) {
+    state_ = QEConnectionClosed;
+    const HRESULT result = fail(status, error);
+    fire(&_IQEConnectionEvents::ConnectComplete, this, QEEventStatus_Error);
+    throw QEException(result);
+  }
+  state_ = QEConnectionOpen;
+  rebuildProperties();
+  refreshSourceNames();
+  fire(&_IQEConnectionEvents::ConnectComplete, this, QEEventStatus_Ok);
+}
+
+HRESULT CQEConnection::get_State(QEConnectionStateEnum* state) {
+  if (!state) return report(E_POINTER);
+  HRESULT result = S_OK;
+  if (state_ == QEConnectionOpening) {
+    result = method([&] { logOn(true); });
+    if (FAILED(result)) state_ = QEConnectionClosed;
+  }
+  *state = state_;
+  return result;
+}
+
+HRESULT CQEConnection::Cancel() {
+  if (state_ == QEConnectionClosed) return report(QE_E_CONNECTION_CLOSED, message::connectionIsClosed);
+  if (state_ == QEConnectionOpen) return Close();
+  if (!ReadBoolConnectionPropertyById(this, capability::canConnectAsync))
+    return report(E_NOTIMPL, message::notForThisConnection);
+
+  Owned<DbErrorInfo> error;
+  const DbErr status = dbDll_->DbCancelLogon(std::exchange(dllServerHandle_, 0), &error);
+  state_ = QEConnectionClosed;
+  const HRESULT result = fail(status, error);
+  fire(&_IQEConnectionEvents::ConnectComplete, this, QEEventStatus_Canceled);
+  return result;
+}
+
+HRESULT CQEConnection::Close() {
+  if (state_ == QEConnectionClosed) return S_OK;
+  // A driver that can't cancel a logon gets it logged off.
+  if (state_ == QEConnectionOpening) Cancel();
+  if (state_ == QEConnectionClosed) return S_OK;
+
+  fire(&_IQEConnectionEvents::WillDisconnect, this);
+  state_ = QEConnectionClosed;
+  const HRESULT result = logOff();
+  fire(&_IQEConnectionEvents::Disconnected, this, FAILED(result) ? QEEventStatus_Error : QEEventStatus_Ok);
+  return result;
+}
+
+HRESULT CQEConnection::logOff() {
+  if (!dllServerHandle_) return S_OK;
+  Owned<DbErrorInfo> error;
+  const DbErr status = dbDll_->DbLogoffServer(std::exchange(dllServerHandle_, 0), &error);
+  return fail(status, error);
+}
+
+// ---- What goes to the driver and what comes back ----
+
+Owned<DbLogonInfo> CQEConnection::logonInfo() {
+  Owned<DbLogonInfo> info = makeLogonInfo(&logonProperties(), binaryLogonData_);
+  if (const auto manager = owner().enterpriseSessionManager()) {
+    const Variant value(static_cast<IUnknown*>(manager.get()));
+    std::swap(*info->additionalValue, *RangeValueToDriverValues(value, session()));
+  }
+  return info;
+}
+
+void CQEConnection::applyReturnedLogonInfo(const DbLogonInfo& returned) {
+  logonProperties().assignFromDbPropertyCollection(*returned.logonProperties);
+  if (returned.binaryData && returned.binaryDataLength > 0)
+    binaryLogonData_.assign(returned.binaryData, returned.binaryData + returned.binaryDataLength);
+}
+
+void CQEConnection::markPasswords() {
+  for (const std::u16string_view name : passwordNames) {
+    const auto property = engineObject<CQEProperty>(logonProperties().findProperty(name).get());
+    if (property && !property->has(QEPropAttribute_Password)) property->addAttributes(QEPropAttribute_Password);
+  }
+}
+
+void CQEConnection::refreshSourceNames() {
+  // What the driver can't say now stays as it was; why is the session's latest error.
+  method([&] { fetchDatabaseType(); });
+  Owned<DbErrorInfo> error;
+  std::u16string name;
+  if (SUCCEEDED(fail(dbDll_->DbFetchServerName(dllServerHandle_, name, &error), error))) serverName_ = name;
+}
+
+void CQEConnection::updateLogonInfo() {
+  const Owned<DbLogonInfo> logon = logonInfo();
+  std::optional<Owned<DbLogonInfo>> returned;
+  Owned<DbErrorInfo> error;
+  const DbErr status = dbDll_->DbUpdateLogonInfo(dllServerHandle_, *logon, returned, currentDirectory_, &error);
+  if (status != DbErr_NotImplemented) fail(status, error);
+  if (status == DbErr_NoError && returned) applyReturnedLogonInfo(**returned);
+}
+
+// ---- Logon dialogs of hosts ----
+
+HRESULT CQEConnection::CheckDataSourceAvailability(QEDataSourceAvailabilityEnum* dll,
+                                                   QEDataSourceAvailabilityEnum* server) {
+  if (!dll || !server) return report(E_INVALIDARG);
+  *dll = QEDataSourceNotAvailable;
+  *server = QEDataSourceAvailabilityUnknown;
+  if (!dbDll_) return report(E_UNEXPECTED);
+  if (dbDll_->ensureInitialized() == DbErr_NoError) *dll = QEDataSourceAvailable;
+  return S_OK;
+}
+
+HRESULT CQEConnection::get_LogonUIProperties(IQEProperties** properties) {
+  if (!properties) return report(E_POINTER);
+  *properties = nullptr;
+  return method([&] {
+    findDriver();
+    DbDll& driver = requireDriver();
+    const Owned<DbLogonInfo> logon = logonInfo();
+    std::optional<Owned<DbLogonInfo>> returned;
+    Owned<DbErrorInfo> error;
+    ThrowIfFailed(
+        fail(driver.DbFetchLogonUIInfo(dllServerHandle_, *logon, currentDirectory_, returned, &error), error));
+    const ComPtr<CQEProperties> answer = newProperties();
+    if (returned) answer->assignFromDbPropertyCollection(*(*returned)->logonProperties);
+    return assignOut(properties, answer);
+  });
+}
+
+HRESULT CQEConnection::HandleDbLogonUIRequest(VARIANT request, BSTR context, IQEProperties* properties,
+                                              IQEProperties** answer) {
+  if (!properties || !answer) return report(E_POINTER);
+  *answer = nullptr;
+  return method([&] {
+    DbDll& driver = requireDriver();
+    const Owned<DbPropertyCollection> passed = PropertiesToDbPropertyCollection(properties, session());
+    std::optional<Owned<DbPropertyCollection>> returned;
+    Owned<DbErrorInfo> error;
+    ThrowIfFailed(fail(
+        driver.DbHandleUIPropertyRequest(dllServerHandle_, VariantGetUInt32(request), std::u16string(view(context)),
+                                         currentDirectory_, passed.get(), returned, &error),
+        error));
+    if (!returned) return S_OK;
+    const ComPtr<CQEProperties> list = newProperties(true);
+    list->assignFromDbPropertyCollection(**returned);
+    return assignOut(answer, list);
+  });
+}
+
+}  // namespace tv

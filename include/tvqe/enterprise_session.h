@@ -1,0 +1,26 @@
+#pragma once
+
+#include <tvplatform/dispatch.h>
+
+// Holds the logon to the repository server that connections may hand to their drivers.
+struct IQTVEnterpriseSessionManager : IDispatch {
+  using Parent = IDispatch;
+  static constexpr GUID iid = tv::guid("7034B69A-1077-4A22-A4E2-E550412599E7");
+
+  virtual HRESULT put_EnterpriseSession(IUnknown* session) = 0;
+  virtual HRESULT get_EnterpriseSession(IUnknown** session) = 0;
+  virtual HRESULT put_EnterpriseToken(BSTR token) = 0;
+  virtual HRESULT get_EnterpriseToken(BSTR* token) = 0;
+  virtual HRESULT put_ClientMode(VARIANT_BOOL mode) = 0;
+  virtual HRESULT get_State(VARIANT_BOOL* isConnected) = 0;
+  virtual HRESULT put_EnterpriseLogonInfo(BSTR userName, BSTR password, BSTR serverName, BSTR authenticationType) = 0;
+  virtual HRESULT put_MetaDataSession(IUnknown* session) = 0;
+  virtual HRESULT get_MetaDataSession(IUnknown** session) = 0;
+
+  using Members = tv::Members<
+      &IQTVEnterpriseSessionManager::put_EnterpriseSession, &IQTVEnterpriseSessionManager::get_EnterpriseSession,
+      &IQTVEnterpriseSessionManager::put_EnterpriseToken, &IQTVEnterpriseSessionManager::get_EnterpriseToken,
+      &IQTVEnterpriseSessionManager::put_ClientMode, &IQTVEnterpriseSessionManager::get_State,
+      &IQTVEnterpriseSessionManager::put_EnterpriseLogonInfo, &IQTVEnterpriseSessionManager::put_MetaDataSession,
+      &IQTVEnterpriseSessionManager::get_MetaDataSession>;
+};

@@ -1,0 +1,351 @@
+#include <tvplatform/text.h>
+
+#include <functional>
+
+#include "core/variants.h"
+#include "driverkit/properties.h"
+#include "driverkit/values.h"
+#include "engine/session/session_fixture.h"
+#include "scripted_driver/scripted_driver.h"
+#include "session/cqe_connection.h"
+
+namespace tv {
+namespace {
+
+using Events = std::vector<std::string>;
+
+class Sink final : public ComObject<_IQEConnectionEvents> {
+ public:
+  HRESULT WillConnect(IQEConnection* connection, VARIANT_BOOL* useDefault) override {
+    *useDefault = VARIANT_FALSE;  // changes nothing
+    return add("WillConnect", connection);
+  }
+  HRESULT ConnectComplete(IQEConnection* connection, QEEventStatusEnum status) override {
+    return add("ConnectComplete " + std::to_string(status), connection);
+  }
+  HRESULT WillDisconnect(IQEConnection* connection) override { return add("WillDisconnect", connection); }
+  HRESULT Disconnected(IQEConnection* connection, QEEventStatusEnum status) override {
+    return add("Disconnected " + std::to_string(status), connection);
+  }
+
+  Events events;
+  std::function<void(IQEConnection*)> onEvent;
+
+ private:
+  HRESULT add(std::string event, IQEConnection* connection) {
+    events.push_back(std::move(event));
+    const ComPtr<IQEConnection> borrowed(connection);
+    if (onEvent) onEvent(connection);
+    return E_FAIL;
+  }
+};
+
+Owned<DbProperty> logonProperty(std::u16string_view name, std::u16string_view value) {
+  Owned<DbProperty> property;
+  setText(property->name, name);
+  property->valueType = QEStringValue;
+  std::swap(*property->value, *makeTextValue(value));
+  return property;
+}
+
+struct Connection : SessionTest {
+  Connection() {
+    put(u"DLL Search Path", Variant(driver.searchPath()));
+    driver->info = {{DbInfo_CanConnectAsync, 1}, {DbInfo_SupportedJoinTypes, 3}, {DbInfo_Quotes, u'[' << 16 | u']'}};
+    connection = newConnection();
+    EXPECT_EQ(connection->put_DatabaseDLL(Bstr(driver.name()).get()), S_OK);
+    listen();
+  }
+
+  void put(const char16_t* setting, const Variant& value) {
+    ComPtr<IQEProperties> properties;
+    ComPtr<IQEProperty> property;
+    session->get_Properties(properties.put());
+    ASSERT_EQ(properties->get_Item(Variant(setting), property.put()), S_OK);
+    ASSERT_EQ(property->put_Value(value), S_OK);
+  }
+  ComPtr<IQEConnection> newConnection() {
+    ComPtr<IQEConnection> created;
+    EXPECT_EQ(session->CreateConnection(created.put()), S_OK);
+    return created;
+  }
+  void listen() {
+    ComPtr<IConnectionPoint> point;
+    std::uint32_t cookie = 0;
+    ASSERT_EQ(query<IConnectionPointContainer>(connection)->FindConnectionPoint(_IQEConnectionEvents::iid, point.put()),
+              S_OK);
+    ASSERT_EQ(point->Advise(sink.get(), &cookie), S_OK);
+  }
+  static QEConnectionStateEnum state(IQEConnection* connection) {
+    QEConnectionStateEnum state = QEConnectionClosed;
+    connection->get_State(&state);
+    return state;
+  }
+  std::u16string text(HRESULT (IQEConnection::*getter)(BSTR*)) {
+    Bstr text;
+    EXPECT_EQ((connection.get()->*getter)(text.put()), S_OK);
+    return text.str();
+  }
+  void logonString(IQEConnection* target, const char16_t* text) {
+    EXPECT_EQ(target->put_ConnectionString(Bstr(text).get()), S_OK);
+  }
+  ComPtr<IQEProperties> properties() {
+    ComPtr<IQEProperties> list;
+    EXPECT_EQ(connection->get_Properties(list.put()), S_OK);
+    return list;
+  }
+  Variant property(const char16_t* name) {
+    ComPtr<IQEProperty> found;
+    Variant value;
+    if (SUCCEEDED(properties()->get_Item(Variant(name), found.put()))) found->get_Value(&value);
+    return value;
+  }
+  std::int32_t propertyCount() {
+    std::int32_t count = 0;
+    properties()->get_Count(&count);
+    return count;
+  }
+
+  ScriptedDriver driver;
+  ComPtr<Sink> sink = make<Sink>();
+  ComPtr<IQEConnection> connection;
+};
+
+TEST_F(Connection, LogsOnAndOff) {
+  EXPECT_EQ(connection->Open(QEOpenConnection_Default), S_OK);
+  EXPECT_EQ(state(connection.get()), QEConnectionOpen);
+  const auto before = session->lastError();
+  EXPECT_EQ(connection->Open(QEOpenConnection_DesignOnly), S_FALSE);
+  EXPECT_EQ(session->lastError(), before);
+  EXPECT_EQ(connection->Close(), S_OK);
+  EXPECT_EQ(connection->Close(), S_OK);
+  EXPECT_EQ(sink->events, (Events{"WillConnect", "ConnectComplete 0", "WillDisconnect", "Disconnected 0"}));
+  EXPECT_EQ(driver->countCalls("DbLogoffServer"), 1);
+}
+
+TEST_F(Connection, PendingLogonIsAskedForUntilItIsDone) {
+  driver->pendingLogons = 3;
+  EXPECT_EQ(connection->Open(QEOpenConnection_Asynchronous), S_OK);
+  EXPECT_EQ(state(connection.get()), QEConnectionOpening);
+  EXPECT_EQ(state(connection.get()), QEConnectionOpening);
+  EXPECT_EQ(state(connection.get()), QEConnectionOpen);
+  EXPECT_EQ(sink->events, (Events{"WillConnect", "ConnectComplete 0"}));
+}
+
+TEST_F(Connection, PendingLogonIsCancelledWhereTheDriverCan) {
+  driver->pendingLogons = 9;
+  connection->Open(QEOpenConnection_Asynchronous);
+  EXPECT_EQ(connection->Cancel(), S_OK);
+  EXPECT_EQ(state(connection.get()), QEConnectionClosed);
+  EXPECT_EQ(driver->countCalls("DbCancelLogon"), 1);
+
+  EXPECT_EQ(connection->put_DatabaseDLL(nullptr), S_OK);  // forgets what the driver could
+  driver->info[DbInfo_CanConnectAsync] = 0;
+  connection->put_DatabaseDLL(Bstr(driver.name()).get());
+  connection->Open(QEOpenConnection_Asynchronous);
+  EXPECT_EQ(connection->Cancel(), E_NOTIMPL);
+  EXPECT_EQ(errorText(), u"This operation cannot be performed on this type of connection.");
+  EXPECT_EQ(connection->Close(), S_OK);
+  EXPECT_EQ(driver->countCalls("DbLogoffServer"), 1);
+  EXPECT_EQ(connection->Cancel(), QE_E_CONNECTION_CLOSED);
+}
+
+TEST_F(Connection, FailureCarriesTheDriversTextAndWhatItReturned) {
+  driver->failures.insert({"DbLogonServer", DriverError(200, u"Unknown user. Check the name.")});
+  logonString(connection.get(), u"PWD=secret;Database DLL=other");
+  EXPECT_EQ(connection->Open(QEOpenConnection_Default), QE_E_LOGON);
+  EXPECT_EQ(errorText(), u"Unknown user. Check the name.");
+  EXPECT_EQ(sink->events, (Events{"WillConnect", "ConnectComplete 1"}));
+  // Known by its name to be a secret.
+  EXPECT_EQ(text(&IQEConnection::get_ConnectionString), u"PWD=;;Database DLL=other");
+}
+
+TEST_F(Connection, ReturnedLogonReplacesThePropertiesAndIsSentNextTime) {
+  Owned<DbLogonInfo> returned;
+  add(*returned->logonProperties, logonProperty(u"Server", u"alpha").get());
+  add(*returned->logonProperties, logonProperty(u"pwd", u"better").get());
+  driver->returnedLogon = returned;
+  logonString(connection.get(), u"Server=beta;Extra=1");
+  ASSERT_EQ(connection->Open(QEOpenConnection_Default), S_OK);
+  EXPECT_EQ(text(&IQEConnection::get_ConnectionString), u"Server=alpha;;pwd=");
+
+  connection->Close();
+  driver->returnedLogon.reset();
+  std::vector<std::u16string> seen;
+  driver->onLogon = [&](const DbLogonInfo& logon) {
+    for (std::uint32_t i = 0; i < logon.logonProperties->count; ++i)
+      seen.emplace_back(textOf(static_cast<char16_t*>(logon.logonProperties->items[i]->value->data)));
+  };
+  ASSERT_EQ(connection->Open(QEOpenConnection_Default), S_OK);
+  EXPECT_EQ(seen, (std::vector<std::u16string>{u"alpha", u"better"}));
+}
+
+TEST_F(Connection, AnotherDriverNeverSeesTheHandleOfThisOne) {
+  driver->pendingLogons = 9;
+  driver->info[DbInfo_CanConnectAsync] = 0;
+  connection->Open(QEOpenConnection_Asynchronous);
+  EXPECT_EQ(connection->put_DatabaseDLL(Bstr(u"other").get()), QE_E_READ_ONLY);
+  driver->failures.insert({"DbLogonServer", DriverError(200, u"Gone.")});
+  EXPECT_EQ(state(connection.get()), QEConnectionClosed);
+
+  const ScriptedDriver other;
+  EXPECT_EQ(connection->put_DatabaseDLL(Bstr(other.name()).get()), S_OK);
+  EXPECT_EQ(connection->Open(QEOpenConnection_Default), S_OK);
+}
+
+TEST_F(Connection, DriverNamesComeInManyForms) {
+  for (const char16_t* name : {u"xyz", u"TVDB_XYZ", u"C:\\Drivers\\TVDB_Xyz.DLL", u"../../etc/xyz.dll"}) {
+    EXPECT_EQ(connection->put_DatabaseDLL(Bstr(name).get()), S_OK);
+    EXPECT_EQ(text(&IQEConnection::get_DatabaseDLL), u"tvdb_xyz.dll") << toUtf8(name);
+  }
+  EXPECT_EQ(connection->Open(QEOpenConnection_Default), QE_E_NO_DATABASE_DLL);
+  EXPECT_EQ(errorText(), u"The database DLL 'tvdb_xyz.dll' could not be loaded.");
+  connection->put_DatabaseDLL(nullptr);
+  EXPECT_EQ(text(&IQEConnection::get_DatabaseDLL), u"");
+  EXPECT_EQ(connection->Open(QEOpenConnection_Default), QE_E_NO_DATABASE_DLL);
+  EXPECT_EQ(errorText(), u"No database DLL has been specified.");
+}
+
+TEST_F(Connection, FindsTheDriverForADataFile) {
+  driver->info[DbInfo_CanOpenDataFiles] = 1;
+  driver->score = 1000;
+  const auto other = newConnection();
+  logonString(other.get(), u"Data File=orders.db");
+  Bstr name;
+  other->get_DatabaseDLL(name.put());
+  EXPECT_EQ(name.view(), driver.name());
+}
+
+TEST_F(Connection, ServerNameComesFromTheLogonUntilTheDriverKnowsBetter) {
+  logonString(connection.get(), u"Server=s;Data Source=d");
+  EXPECT_EQ(text(&IQEConnection::get_ServerName), u"d");
+  logonString(connection.get(), u"Server=t");
+  EXPECT_EQ(text(&IQEConnection::get_ServerName), u"d");
+}
+
+TEST_F(Connection, CapabilitiesAreReadOnlyProperties) {
+  driver->info[25] = 0;
+  EXPECT_EQ(propertyCount(), 9);
+  ASSERT_EQ(connection->Open(QEOpenConnection_Default), S_OK);
+  EXPECT_EQ(propertyCount(), 38);
+  EXPECT_EQ(property(u"Supported Join Types").lVal, 3);
+  EXPECT_EQ(property(u"Supported Link Types").vt, VT_I4);
+  EXPECT_EQ(VariantGetString(property(u"Quote Prefix")), u"[");
+  EXPECT_EQ(VariantGetString(property(u"Quote Suffix")), u"]");
+  EXPECT_EQ(properties()->Remove(Variant(0)), QE_E_CANNOT_REMOVE);
+}
+
+TEST_F(Connection, HostsPropertySurvivesReopeningButNotAnotherDriver) {
+  ComPtr<IQEProperty> mine;
+  session->CreateProperty(mine.put());
+  mine->put_Name(Bstr(u"Mine").get());
+  mine->put_Value(Variant(7));
+  properties()->Add(mine.get());
+  connection->Open(QEOpenConnection_Default);
+  EXPECT_EQ(property(u"Mine").lVal, 7);
+  connection->Close();
+  connection->put_DatabaseDLL(nullptr);
+  connection->put_DatabaseDLL(Bstr(driver.name()).get());
+  EXPECT_EQ(property(u"Mine").vt, VT_EMPTY);
+}
+
+TEST_F(Connection, ResyncTellsWhatChanged) {
+  QEChangeTypeEnum source = QEChange_None;
+  QEChangeTypeEnum capabilities = QEChange_None;
+  EXPECT_EQ(connection->Resync(&source, &capabilities), QE_E_CONNECTION_CLOSED);
+  connection->Open(QEOpenConnection_Default);
+  EXPECT_EQ(connection->Resync(&source, &capabilities), S_OK);
+  EXPECT_EQ(source, QEChange_None);
+  EXPECT_EQ(capabilities, QEChange_None);
+  driver->serverName = u"moved";
+  EXPECT_EQ(connection->Resync(&source, &capabilities), S_OK);
+  EXPECT_EQ(source, QEChange_Modified);
+}
+
+TEST_F(Connection, MatchingIsTheDriversWord) {
+  const auto other = newConnection();
+  other->put_DatabaseDLL(Bstr(driver.name()).get());
+  VARIANT_BOOL matches = VARIANT_FALSE;
+  driver->matches = true;
+  EXPECT_EQ(connection->MatchesConnection(other.get(), QEMatchConnection_Default, &matches), S_OK);
+  EXPECT_EQ(matches, VARIANT_TRUE);
+
+  // Once hidden it never matches again, but others still match it.
+  connection->put_Hidden(VARIANT_TRUE);
+  connection->put_Hidden(1);
+  VARIANT_BOOL isHidden = VARIANT_TRUE;
+  connection->get_Hidden(&isHidden);
+  EXPECT_EQ(isHidden, VARIANT_FALSE);
+  connection->MatchesConnection(other.get(), QEMatchConnection_Default, &matches);
+  EXPECT_EQ(matches, VARIANT_FALSE);
+  other->MatchesConnection(connection.get(), QEMatchConnection_Default, &matches);
+  EXPECT_EQ(matches, VARIANT_TRUE);
+}
+
+TEST_F(Connection, SessionGivesTheFirstOpenMatchElseTheLastWithTheCredentials) {
+  driver->matches = true;
+  const auto second = newConnection();
+  const auto asking = newConnection();
+  second->put_DatabaseDLL(Bstr(driver.name()).get());
+  asking->put_DatabaseDLL(Bstr(driver.name()).get());
+  logonString(asking.get(), u"UID=me");
+  ComPtr<IQEProperty> password;
+  session->CreateProperty(password.put());
+  password->put_Name(Bstr(u"PWD").get());
+  password->put_Value(Variant(u"x"));
+  password->put_Attributes(QEPropAttribute_Password);
+  ComPtr<IQEProperties> logon;
+  asking->get_LogonProperties(logon.put());
+  logon->Add(password.get());
+
+  ComPtr<IQEConnection> match;
+  EXPECT_EQ(session->FindMatchingConnection(asking.get(), QEMatchConnection_Default, match.put()), S_OK);
+  EXPECT_EQ(match, second);
+  Bstr text;
+  second->get_ConnectionString(text.put());
+  EXPECT_EQ(text.view(), u"PWD=;;UID=me");
+
+  connection->Open(QEOpenConnection_Default);
+  EXPECT_EQ(session->FindMatchingConnection(asking.get(), QEMatchConnection_Default, match.put()), S_OK);
+  EXPECT_EQ(match, connection);
+  EXPECT_EQ(this->text(&IQEConnection::get_ConnectionString), u"");
+}
+
+TEST_F(Connection, SinkMayHoldTheDyingConnection) {
+  connection->Open(QEOpenConnection_Default);
+  ComPtr<IQEConnection> kept;
+  sink->onEvent = [&](IQEConnection* dying) { kept = ComPtr<IQEConnection>(dying); };
+  connection.reset();
+  ASSERT_TRUE(kept);
+  EXPECT_EQ(state(kept.get()), QEConnectionClosed);
+  sink->onEvent = nullptr;
+  kept.reset();
+  EXPECT_EQ(sink->events.size(), 4u);
+
+  ComPtr<IQEConnections> left;
+  std::int32_t count = -1;
+  session->get_Connections(left.put());
+  left->get_Count(&count);
+  EXPECT_EQ(count, 0);
+}
+
+TEST_F(Connection, SessionSettingsReachNewDriverObjects) {
+  put(u"Record Pool Size", Variant(-5));
+  put(u"Temp Path", Variant(u"/somewhere"));
+  const auto dbDll = session->createDbDll(u"tvdb_x.dll");
+  EXPECT_EQ(dbDll->settings().recordPoolSize, 0u);
+  EXPECT_EQ(dbDll->settings().tempPath, u"/somewhere/");
+  std::uint32_t version = 0;
+  EXPECT_EQ(dbDll->settings().callback(1, &version), DbErr_NoError);
+  EXPECT_EQ(version, 10u << 16 | 2);
+  EXPECT_EQ(dbDll->settings().callback(4, &version), DbErr_UnknownCallbackCode);
+
+  ComPtr<IQEProperties> settings;
+  ComPtr<IQEProperty> engineVersion;
+  session->get_Properties(settings.put());
+  settings->get_Item(Variant(u"Query Engine Version"), engineVersion.put());
+  EXPECT_EQ(engineVersion->put_Value(Variant(u"11")), QE_E_READ_ONLY);
+}
+
+}  // namespace
+}  // namespace tv
