@@ -189,6 +189,7 @@ TEST_F(Connection, AnotherDriverNeverSeesTheHandleOfThisOne) {
   EXPECT_EQ(state(connection.get()), QEConnectionClosed);
 
   const ScriptedDriver other;
+  put(u"DLL Search Path", Variant(other.searchPath()));
   EXPECT_EQ(connection->put_DatabaseDLL(Bstr(other.name()).get()), S_OK);
   EXPECT_EQ(connection->Open(QEOpenConnection_Default), S_OK);
 }
