@@ -1,0 +1,58 @@
+#include "session/tables/cqe_index.h"
+
+#include "core/getters.h"
+#include "driverkit/records.h"
+#include "session/tables/cqe_fields.h"
+
+namespace tv {
+
+IndexDescription describe(const DbIndexInfo& record) {
+  IndexDescription index{
+      .name = std::u16string(textOf(record.name)),
+      .isPrimaryKey = record.isPrimaryKey == 1,
+      .hasUniqueValues = record.hasUniqueValues == 1,
+  };
+  for (std::uint32_t i = 0; i < record.fieldCount; ++i)
+    if (const auto name = textOf(record.fieldNames[i]); !name.empty()) index.fieldNames.emplace_back(name);
+  return index;
+}
+
+IndexDescription describe(IQEIndex* index) {
+  IndexDescription description{
+      .name = ask(index, &IQEIndex::get_Name),
+      .isPrimaryKey = ask(index, &IQEIndex::get_IsPrimaryKey) != VARIANT_FALSE,
+      .hasUniqueValues = ask(index, &IQEIndex::get_HasUniqueValues) != VARIANT_FALSE,
+  };
+  ComPtr<IQEFields> fields;
+  ThrowIfFailed(index->get_Fields(fields.put()));
+  for (const auto& field : itemsOf<IQEField>(fields.get()))
+    description.fieldNames.push_back(ask(field.get(), &IQEField::get_Name));
+  return description;
+}
+
+HRESULT CQEIndex::get_Fields(IQEFields** fields) {
+  if (!fields) return report(E_POINTER);
+  *fields = nullptr;
+  return method([&] {
+    const auto found = make<CQEFields>(sessionLink(), CollectionSettings{.readOnlyMembers = true});
+    const auto tableFields = ask(&table_, &IQETable::get_Fields);
+    for (const std::u16string& name : index_.fieldNames) {
+      ComPtr<IQEField> field;
+      if (tableFields && tableFields->get_Item(Variant(name), field.put()) == S_OK) found->addObject(field.get());
+    }
+    return assignOut(fields, found);
+  });
+}
+
+HRESULT CQEIndex::Update(IQEIndex* index, VARIANT_BOOL* isChanged) {
+  if (!index || !isChanged) return report(E_POINTER);
+  *isChanged = VARIANT_FALSE;
+  return method([&] {
+    IndexDescription current = describe(index);
+    if (current == index_) return;
+    *isChanged = VARIANT_TRUE;
+    index_ = std::move(current);
+  });
+}
+
+}  // namespace tv
