@@ -17,6 +17,7 @@
 #include "driver/search_path.h"
 #include "session/cqe_connection.h"
 #include "session/cqe_connections.h"
+#include "session/tables/cqe_summary_field.h"
 
 namespace tv {
 
@@ -287,6 +288,10 @@ HRESULT CQESession::CreateProperty(IQEProperty** property) {
 
 HRESULT CQESession::CreateRangeValue(IQERangeValue** range) {
   return create(range, [&] { return make<CQERangeValue>(sessionLink()); });
+}
+
+HRESULT CQESession::CreateSummaryField(IQESummaryField** field) {
+  return create(field, [&] { return make<CQESummaryField>(SessionLink::counted(this)); });
 }
 
 HRESULT CQESession::get_Errors(IQEErrors** errors) {

@@ -38,6 +38,7 @@ class CQESession : public SessionContext, public EngineObject<IQESession> {
   HRESULT CreateConnection(IQEConnection** connection) override;
   HRESULT CreateProperty(IQEProperty** property) override;
   HRESULT CreateRangeValue(IQERangeValue** range) override;
+  HRESULT CreateSummaryField(IQESummaryField** field) override;
   HRESULT CreateConnections(IQEConnections** connections) override;
   HRESULT get_Errors(IQEErrors** errors) override;
   HRESULT NewDatabaseDllInstalled() override;
@@ -45,7 +46,6 @@ class CQESession : public SessionContext, public EngineObject<IQESession> {
 
   // What these make or need is not part of the engine yet.
   HRESULT get_DatabaseExplorer(IQEExplorer**) override { return report(E_NOTIMPL); }
-  HRESULT CreateSummaryField(IQESummaryField**) override { return report(E_NOTIMPL); }
   HRESULT CreateQueryInfo(IQEQueryInfo**) override { return report(E_NOTIMPL); }
   HRESULT CreateRangeInfoNode(IQERangeInfoNode**) override { return report(E_NOTIMPL); }
   HRESULT CreateJoinNode(IQEJoinNode**) override { return report(E_NOTIMPL); }
