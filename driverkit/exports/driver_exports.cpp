@@ -18,6 +18,7 @@ namespace {
 struct OpenRowset {
   std::shared_ptr<DriverConnection> connection;  // outlives the rowset; null when attached
   std::unique_ptr<DriverRowset> rowset;
+  bool isExecuted = false;
 };
 
 // The handles that the engine holds are the addresses of what they stand for.
@@ -45,6 +46,8 @@ std::shared_ptr<T> forget(std::map<DbHandle, std::shared_ptr<T>>& objects, DbHan
   return node ? node.mapped() : nullptr;
 }
 
+DbHandle handleOf(const void* object) { return reinterpret_cast<DbHandle>(object); }
+
 std::shared_ptr<DriverConnection> findConnection(DbHandle handle) { return find(state().connections, handle); }
 
 std::shared_ptr<DriverConnection> openConnection(DbHandle handle) {
@@ -59,12 +62,11 @@ DriverRowset& openRowset(DbHandle handle) {
   return *reinterpret_cast<DriverRowset*>(handle);
 }
 
-DbHandle keepRowset(std::shared_ptr<DriverConnection> connection, std::unique_ptr<DriverRowset> rowset) {
-  const auto handle = reinterpret_cast<DbHandle>(rowset.get());
-  auto open = std::make_shared<OpenRowset>(std::move(connection), std::move(rowset));
+std::shared_ptr<OpenRowset> keepRowset(OpenRowset rowset) {
+  auto open = std::make_shared<OpenRowset>(std::move(rowset));
   const std::lock_guard lock(state().mutex);
-  state().rowsets.emplace(handle, std::move(open));
-  return handle;
+  state().rowsets.emplace(handleOf(open->rowset.get()), open);
+  return open;
 }
 
 // ---- Failures ----
@@ -209,7 +211,7 @@ DbErr DbLogonServer(const DbLogonInfo* logon, DbLogonInfo** returned, const DbBo
                     const char16_t* currentDirectory, const char16_t*, DbHandle* connection, DbErrorInfo** error) {
   return answer(__func__, error, [&] {
     const auto opened = *connection ? openConnection(*connection) : state().driver->makeConnection();
-    const auto handle = reinterpret_cast<DbHandle>(opened.get());
+    const DbHandle handle = handleOf(opened.get());
     std::optional<Owned<DbLogonInfo>> kept;
     bool isDone = false;
     try {
@@ -383,12 +385,20 @@ DbErr DbExecuteQueryEx(DbHandle connection, std::uint32_t queryType, const DbQue
                        std::uint32_t bindCount, const DbBindInfo* bindings, DbHandle* rowset, DbValue** parameterOutput,
                        DbErrorInfo** error) {
   return answer(__func__, error, [&] {
-    if (!*rowset) {
+    auto open = find(state().rowsets, *rowset);
+    if (!open || open->isExecuted) {  // else an execution that goes on
       const auto opened = openConnection(connection);
       const DriverQuery request{queryType, query, options, commandText, {bindings, bindCount}, parameterOutput};
-      *rowset = keepRowset(opened, opened->executeQuery(request));
+      open = keepRowset({opened, opened->executeQuery(request)});
+      *rowset = handleOf(open->rowset.get());
     }
-    return openRowset(*rowset).isExecuted() ? DbErr_NoError : DbErr_StillExecuting;
+    try {
+      open->isExecuted = open->rowset->isExecuted();
+    } catch (...) {
+      forget(state().rowsets, std::exchange(*rowset, 0));
+      throw;
+    }
+    return open->isExecuted ? DbErr_NoError : DbErr_StillExecuting;
   });
 }
 
@@ -407,7 +417,7 @@ DbErr DbAttachToRowset(VARIANT rowsetInformation, const char16_t*, DbHandle* row
                        char16_t** name, char16_t** text, DbErrorInfo** error) {
   return answer(__func__, error, [&] {
     auto attached = state().driver->attachToRowset(rowsetInformation);
-    *rowset = keepRowset(nullptr, std::move(attached.rowset));
+    *rowset = handleOf(keepRowset({nullptr, std::move(attached.rowset), true})->rowset.get());
     handOut(logon, std::move(attached.logon));
     handOut(name, attached.name);
     handOut(text, attached.text);

@@ -226,7 +226,9 @@ class DbDll : public std::enable_shared_from_this<DbDll> {
 
   const DbDllSettings settings_;
 
-  std::recursive_mutex setupMutex_;  // held while what follows changes
+  // Held while what follows changes. Recursive, since a caller that waits for the driver's thread runs
+  // what is posted to it.
+  std::recursive_mutex setupMutex_;
   bool wasInitialized_ = false;
   std::atomic<bool> isReady_ = false;  // the rest is there to be used
   std::shared_ptr<DbDllModule> module_;

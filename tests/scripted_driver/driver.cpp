@@ -66,7 +66,11 @@ class Rowset final : public DriverRowset {
     }
   }
 
-  bool isExecuted() override { return pending_-- <= 0; }
+  bool isExecuted() override {
+    if (pending_-- > 0) return false;
+    script().failIfTold("execution");
+    return true;
+  }
 
   std::vector<Owned<DbFieldInfo>> fetchRowsetFields() override {
     std::vector<Owned<DbFieldInfo>> fields;

@@ -55,7 +55,8 @@ struct Script {
   int pendingExecutions = 0;  // of each query
   std::uint32_t score = 0;    // for data files and rowsets to attach to; the latter show the first table
 
-  // By entry point; "logon" fails after the returned logon has been filled in.
+  // By entry point. "logon" fails after the returned logon has been filled in, "execution" after the
+  // pending executions.
   std::map<std::string, tv::DriverError, std::less<>> failures;
   // Runs in every call, on its thread. It may wait, or throw a tv::DriverError.
   std::function<void(std::string_view entryPoint)> onCall;

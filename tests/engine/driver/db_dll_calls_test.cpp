@@ -211,6 +211,28 @@ TEST_F(DriverCallsTest, KeepTheReturnedLogonWhateverTheStatus) {
   EXPECT_EQ(textOf(error->message), u"Wrong password.");
 }
 
+TEST_F(DriverCallsTest, AskAgainForAnExecutionThatGoesOn) {
+  auto& driver = makeDriver();
+  driver->tables = {numbers(1)};
+  driver->pendingExecutions = 1;
+  DbDll& dbDll = logOn();
+  DbHandle rowset = 0;
+  const auto execute = [&] {
+    return dbDll.DbExecuteQuery(connection_, 0, nullptr, nullptr, u"Numbers", {}, rowset, nullptr);
+  };
+  EXPECT_EQ(execute(), DbErr_StillExecuting);
+  const DbHandle first = rowset;
+  EXPECT_EQ(execute(), DbErr_NoError);
+  EXPECT_EQ(rowset, first);
+
+  EXPECT_EQ(execute(), DbErr_StillExecuting);
+  EXPECT_NE(rowset, first);
+  driver->failures.insert({"execution", DriverError(8, u"Out of time.")});
+  EXPECT_EQ(execute(), 8);
+  EXPECT_EQ(rowset, 0);
+  EXPECT_EQ(dbDll.DbCloseRowset(first), DbErr_NoError);
+}
+
 TEST_F(DriverCallsTest, AnswerTexts) {
   auto& driver = makeDriver();
   driver->tables = {numbers(0)};
