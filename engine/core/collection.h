@@ -112,7 +112,9 @@ class QEObjectCollection : public EngineObject<ICollection, More...> {
   }
 
   // For the owner of items that are going away: empties the list and touches none of them.
-  void forgetItems() { items_.clear(); }
+  virtual void forgetItems() { items_.clear(); }
+  // For an owner that takes another list: whoever still has this one keeps its items by it.
+  virtual void holdItems() { items_.hold(); }
 
  protected:
   struct Position {

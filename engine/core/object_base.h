@@ -25,6 +25,10 @@ inline HRESULT assignOut(BSTR* out, std::u16string_view text) {
   *out = Bstr(text).detach();
   return S_OK;
 }
+inline HRESULT assignOut(VARIANT_BOOL* out, bool value) {
+  return assignOut<VARIANT_BOOL>(out, value ? VARIANT_TRUE : VARIANT_FALSE);
+}
+inline HRESULT assignOut(VARIANT* out, const VARIANT& value) { return out ? VariantCopyInd(out, &value) : E_POINTER; }
 template <class Interface, class Object>
 HRESULT assignOut(Interface** out, const ComPtr<Object>& object) {
   if (!out) return E_POINTER;
@@ -100,13 +104,18 @@ class EngineObjectOf : public Live<Dispatch<Main>, ErrorInfoFor<Main>, More...>,
   explicit EngineObjectOf(SessionLink session) : QEBase(std::move(session)) {}
 };
 
-// The engine's own object behind an interface; null for a host's object, or one of another class.
+// The engine's own object behind an interface; null for a host's object, or one of another class. The
+// plain pointer is good for as long as the caller's own.
 template <class Class>
-ComPtr<Class> engineObject(IUnknown* object) {
+Class* engineObjectPointer(IUnknown* object) {
   void* base = nullptr;
   if (!object || FAILED(object->QueryInterface(QEBase::iid, &base))) return nullptr;
-  const auto reference = ComPtr<IUnknown>::take(object);  // the one that QueryInterface took
-  return ComPtr<Class>(dynamic_cast<Class*>(static_cast<QEBase*>(base)));
+  object->Release();
+  return dynamic_cast<Class*>(static_cast<QEBase*>(base));
+}
+template <class Class>
+ComPtr<Class> engineObject(IUnknown* object) {
+  return ComPtr<Class>(engineObjectPointer<Class>(object));
 }
 
 template <class Main, class... More>

@@ -46,4 +46,9 @@ void ObjectList::clear() {
   for (const Entry& entry : entries) entry.item->Release();
 }
 
+void ObjectList::hold() {
+  if (std::exchange(holdsReferences_, true)) return;
+  for (const Entry& entry : entries_) entry.item->AddRef();
+}
+
 }  // namespace tv

@@ -32,6 +32,7 @@ class ObjectList {
   std::optional<std::size_t> findObject(IUnknown* object) const;
   void removeAt(std::size_t position);
   void clear();
+  void hold();  // from now on the list holds references
 
  private:
   struct Entry {

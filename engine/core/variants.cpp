@@ -6,6 +6,7 @@
 #include <cmath>
 #include <compare>
 
+#include "core/cqe_range_value.h"
 #include "core/numbers.h"
 #include "driverkit/variant_dates.h"
 
@@ -76,6 +77,9 @@ HRESULT toComparison(std::weak_ordering order) { return order < 0 ? VARCMP_LT : 
 HRESULT compareScalars(const VARIANT& a, const VARIANT& b, QEValueTypeEnum type, bool isCaseSensitive) {
   const VARIANT left = normalize(a);
   const VARIANT right = normalize(b);
+  const bool hasNull = left.vt == VT_NULL || right.vt == VT_NULL;
+  if (!hasNull && (left.vt == VT_EMPTY || right.vt == VT_EMPTY))
+    return toComparison((left.vt != VT_EMPTY) <=> (right.vt != VT_EMPTY));
   if (left.vt == VT_DATE && right.vt == VT_DATE) {
     if (type != QETimeValue) return CompareDates(left.date, right.date);
     return toComparison(VariantDateToDbDate(left.date).time <=> VariantDateToDbDate(right.date).time);
@@ -83,6 +87,17 @@ HRESULT compareScalars(const VARIANT& a, const VARIANT& b, QEValueTypeEnum type,
   const HRESULT result = VarCmp(&left, &right, systemLocale, isCaseSensitive ? 0 : NORM_IGNORECASE);
   if (FAILED(result)) throw ResultError(result);
   return result;
+}
+
+HRESULT compareRanges(IQERangeValue* left, IQERangeValue* right, QEValueTypeEnum type, bool isCaseSensitive) {
+  for (const auto endpoint : {startOf, endOf}) {
+    const RangeEnd a = endpoint(left);
+    const RangeEnd b = endpoint(right);
+    const HRESULT result = CompareVariants(a.value, b.value, type, isCaseSensitive);
+    if (result != VARCMP_EQ) return result;
+    if (a.isInclusive != b.isInclusive) return toComparison(a.isInclusive <=> b.isInclusive);
+  }
+  return VARCMP_EQ;
 }
 
 HRESULT compareArrays(SAFEARRAY* a, SAFEARRAY* b, QEValueTypeEnum type, bool isCaseSensitive) {
@@ -213,6 +228,14 @@ HRESULT CompareVariants(const VARIANT& left, const VARIANT& right, QEValueTypeEn
   if (isLeftArray && isRightArray)
     return compareArrays(VariantGetArray(left), VariantGetArray(right), type, isCaseSensitive);
   if (isLeftArray || isRightArray) return isLeftArray ? VARCMP_GT : VARCMP_LT;
+  if (VariantIsInterface(left) && VariantIsInterface(right)) {
+    IUnknown* const a = VariantGetInterface(left);
+    IUnknown* const b = VariantGetInterface(right);
+    if (isSameObject(a, b)) return VARCMP_EQ;
+    const auto leftRange = query<IQERangeValue>(a);
+    const auto rightRange = query<IQERangeValue>(b);
+    if (leftRange && rightRange) return compareRanges(leftRange.get(), rightRange.get(), type, isCaseSensitive);
+  }
   return compareScalars(left, right, type, isCaseSensitive);
 }
 

@@ -95,7 +95,8 @@ std::u16string ByteArrayToHexString(const VARIANT& value);
 
 // VARCMP_LT, VARCMP_EQ, VARCMP_GT or VARCMP_NULL. Numbers are equal when their first 15 digits are;
 // for QETimeValue the days of dates don't count. Lists are compared element by element, and a list
-// is greater than any single value. Throws ResultError for values that can't be compared.
+// is greater than any single value; an empty value is less than any other. Ranges are compared by their
+// ends. Throws ResultError for values that can't be compared.
 HRESULT CompareVariants(const VARIANT& left, const VARIANT& right, QEValueTypeEnum type, bool isCaseSensitive);
 HRESULT CompareDates(DATE left, DATE right);
 

@@ -125,6 +125,8 @@ TEST(Variants, CompareAsTheirValuesDo) {
       {list<std::int8_t>(VT_I1, {-1, 2}), list<std::uint16_t>(VT_UI2, {65535, 2}), VARCMP_LT},
       {variants({}), Variant(5), VARCMP_GT},
       {Variant(5), variants({}), VARCMP_LT},
+      {{}, {}, VARCMP_EQ},
+      {{}, Variant(0), VARCMP_LT},
   };
   for (const Case& c : cases)
     EXPECT_EQ(CompareVariants(c.left, c.right, c.type, c.isCaseSensitive), c.expected) << "case " << &c - cases;

@@ -1,0 +1,57 @@
+#include "session/tables/cqe_parameters.h"
+
+namespace tv {
+
+std::u16string CQEParameters::getItemName(IQEParameter* parameter) const {
+  Bstr name;
+  parameter->get_Name(name.put());
+  return name.str();
+}
+
+void CQEParameters::forgetItems() {
+  QEObjectCollectionWithNameLookup::forgetItems();
+  holdItems();  // that a host may still make
+}
+
+void CQEParameters::holdItems() {
+  QEObjectCollectionWithNameLookup::holdItems();
+  table_ = nullptr;
+}
+
+ComPtr<CQEParameter> CQEParameters::makeParameter(ParameterDescription description, IQETable* table) {
+  if (table_) table = table_;
+  // Only a table of the engine's own keeps its parameters, and stays for as long as they do.
+  auto* const parent = engineObjectPointer<QEConnectedObject>(table);
+  if (table && !parent) throw QEException(report(E_INVALIDARG));
+  auto parameter = make<CQEParameter>(sessionLink(), std::move(description), table);
+  if (parent) parent->addChild(parameter.get());
+  addObject(parameter.get());
+  return parameter;
+}
+
+HRESULT CQEParameters::MakeParameterWithId(IQETable* table, BSTR id, BSTR name, BSTR description,
+                                           QEParameterDirectionEnum direction, QEValueTypeEnum type, std::int32_t size,
+                                           std::int32_t attributes, VARIANT_BOOL isNullable,
+                                           VARIANT_BOOL allowsMultipleValues, VARIANT_BOOL allowsRanges,
+                                           VARIANT defaultValue, IQEParameter** parameter) {
+  if (!parameter) return report(E_POINTER);
+  *parameter = nullptr;
+  return method([&] {
+    ParameterDescription made{
+        .id = std::u16string(view(id)),
+        .name = std::u16string(view(name)),
+        .description = std::u16string(view(description)),
+        .direction = direction,
+        .type = type,
+        .size = size,
+        .attributes = attributes,
+        .isNullable = isNullable != VARIANT_FALSE,
+        .allowsMultipleValues = allowsMultipleValues != VARIANT_FALSE,
+        .allowsRanges = allowsRanges != VARIANT_FALSE,
+        .defaultValue = copyDefaultValue(defaultValue, session()),
+    };
+    return assignOut(parameter, makeParameter(std::move(made), table));
+  });
+}
+
+}  // namespace tv
