@@ -5,8 +5,7 @@
 #include "core/variants.h"
 #include "driverkit/properties.h"
 #include "driverkit/values.h"
-#include "engine/session/session_fixture.h"
-#include "scripted_driver/scripted_driver.h"
+#include "engine/session/connection_fixture.h"
 #include "session/cqe_connection.h"
 
 namespace tv {
@@ -48,27 +47,12 @@ Owned<DbProperty> logonProperty(std::u16string_view name, std::u16string_view va
   return property;
 }
 
-struct Connection : SessionTest {
+struct Connection : ConnectionTest {
   Connection() {
-    put(u"DLL Search Path", Variant(driver.searchPath()));
     driver->info = {{DbInfo_CanConnectAsync, 1}, {DbInfo_SupportedJoinTypes, 3}, {DbInfo_Quotes, u'[' << 16 | u']'}};
-    connection = newConnection();
-    EXPECT_EQ(connection->put_DatabaseDLL(Bstr(driver.name()).get()), S_OK);
     listen();
   }
 
-  void put(const char16_t* setting, const Variant& value) {
-    ComPtr<IQEProperties> properties;
-    ComPtr<IQEProperty> property;
-    session->get_Properties(properties.put());
-    ASSERT_EQ(properties->get_Item(Variant(setting), property.put()), S_OK);
-    ASSERT_EQ(property->put_Value(value), S_OK);
-  }
-  ComPtr<IQEConnection> newConnection() {
-    ComPtr<IQEConnection> created;
-    EXPECT_EQ(session->CreateConnection(created.put()), S_OK);
-    return created;
-  }
   void listen() {
     ComPtr<IConnectionPoint> point;
     std::uint32_t cookie = 0;
@@ -106,9 +90,7 @@ struct Connection : SessionTest {
     return count;
   }
 
-  ScriptedDriver driver;
   ComPtr<Sink> sink = make<Sink>();
-  ComPtr<IQEConnection> connection;
 };
 
 TEST_F(Connection, LogsOnAndOff) {
