@@ -170,7 +170,9 @@ void Catalogue::listProcedures(const Wanted& wanted, std::vector<Owned<DbTableIn
   while ((!wanted.maximum || tables.size() < wanted.maximum) && statement.fetch()) {
     TableName procedure{textOr(statement.text(1)), textOr(statement.text(2)), textOr(statement.text(3))};
     if (levels_.hasSchemas && !std::ranges::count(userSchemas, procedure.schema)) continue;
-    tables.push_back(describe(procedure, storedProcedure, textOr(statement.text(7))));
+    const std::u16string qualifiedName = procedure.qualifiedName();
+    const bool isOverload = !tables.empty() && textOf(tables.back()->qualifiedName) == qualifiedName;
+    if (!isOverload) tables.push_back(describe(procedure, storedProcedure, textOr(statement.text(7))));
   }
 }
 
@@ -212,6 +214,7 @@ std::vector<Catalogue::Column> Catalogue::columns(const DbTableInfo& table) cons
   }
 
   std::vector<Column> result;
+  std::int64_t lastOrdinal = -1;
   while (statement.fetch()) {
     Column column;
     SQLUSMALLINT next = 4;
@@ -225,6 +228,12 @@ std::vector<Catalogue::Column> Catalogue::columns(const DbTableInfo& table) cons
     ++next;  // the radix
     column.isNullable = statement.number(next++) != SQL_NO_NULLS;
     column.description = textOr(statement.text(next));
+    if (isProcedure) {
+      // The next one of that name, with other parameters, starts again.
+      const std::int64_t ordinal = statement.number(18).value_or(lastOrdinal + 1);
+      if (ordinal <= lastOrdinal) break;
+      lastOrdinal = ordinal;
+    }
     column.type.isUnsigned = toLower(column.type.name).find(u"unsigned") != std::u16string::npos;
     result.push_back(std::move(column));
   }

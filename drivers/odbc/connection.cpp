@@ -133,15 +133,18 @@ std::unique_ptr<DriverRowset> Connection::executeQuery(const DriverQuery& query)
   }
   run(*statement, sql, query);
 
-  std::vector<std::uint32_t> types;
+  Rowset::Options options;
+  options.scrolls = scrolls;
+  options.maximumRecords = query.options ? query.options->maximumRecords : 0;
+  options.getData = source_->number(SQL_GETDATA_EXTENSIONS);
   if (hasDefinition) {
     for (const DbFieldInfo* field : std::span(query.definition->fields, query.definition->fieldCount)) {
-      types.push_back(field->valueType);
+      options.types.push_back(field->valueType);
     }
   } else if (!scrolls && source_->hasLooseTypes()) {
-    types = expressionTypes(*statement, sql.text);
+    options.types = expressionTypes(*statement, sql.text);
   }
-  return std::make_unique<Rowset>(statement, types, scrolls, source_->number(SQL_GETDATA_EXTENSIONS));
+  return std::make_unique<Rowset>(statement, options);
 }
 
 void Connection::run(Statement& statement, const SqlStatement& sql, const DriverQuery& query) {

@@ -27,9 +27,8 @@ void setDateTime(VARIANT& value, const DbDateTime& dateTime) {
   value.date = DbDateToVariantDate(dateTime);
 }
 
-template <class Number>
-std::optional<Number> parse(std::string_view text) {
-  Number number{};
+std::optional<double> parseDouble(std::string_view text) {
+  double number = 0;
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
   if (error != std::errc{} || end != text.data() + text.size()) return std::nullopt;
   return number;
@@ -37,25 +36,31 @@ std::optional<Number> parse(std::string_view text) {
 
 // A date, a time or both, as in 2026-12-31 23:59:59.999.
 std::optional<DbDateTime> parseDateTime(std::string_view text) {
+  // -1 for anything but digits.
   const auto number = [&](std::size_t at, std::size_t count) {
-    return text.size() < at + count ? std::nullopt : parse<std::int32_t>(text.substr(at, count));
+    if (text.size() < at + count) return -1;
+    int result = 0;
+    for (const char character : text.substr(at, count)) {
+      if (character < '0' || character > '9') return -1;
+      result = result * 10 + (character - '0');
+    }
+    return result;
   };
   if (text.ends_with('Z')) text.remove_suffix(1);
   DbDateTime result;
   if (text.size() >= 10 && text[4] == '-' && text[7] == '-') {
-    const auto year = number(0, 4), month = number(5, 2), day = number(8, 2);
-    if (!year || !month || !day) return std::nullopt;
-    result.date = MakeDbDate(*year, *month, *day);
+    const int year = number(0, 4);
+    if (year >= 0) result.date = MakeDbDate(year, number(5, 2), number(8, 2));
     if (result.date == noDbDate) return std::nullopt;
     if (text.size() == 10) return result;
     if (text[10] != ' ' && text[10] != 'T') return std::nullopt;
     text.remove_prefix(11);
   }
-  if (text.size() < 5 || text[2] != ':') return std::nullopt;
-  const auto hour = number(0, 2), minute = number(3, 2);
-  const auto second = text.size() == 5 ? std::optional(0) : text[5] == ':' ? number(6, 2) : std::nullopt;
-  if (!hour || !minute || !second || *hour > 23 || *minute > 59 || *second > 59) return std::nullopt;
-  result.time = MakeDbTime(*hour, *minute, *second);
+  if (text.size() < 5 || text[2] != ':' || (text.size() > 5 && text[5] != ':')) return std::nullopt;
+  const int hour = number(0, 2), minute = number(3, 2), second = text.size() == 5 ? 0 : number(6, 2);
+  const bool isTime = hour >= 0 && hour < 24 && minute >= 0 && minute < 60 && second >= 0 && second < 60;
+  if (!isTime) return std::nullopt;
+  result.time = MakeDbTime(hour, minute, second);
   if (text.size() <= 8) return result;
   if (text[8] != '.') return std::nullopt;
   std::uint32_t unit = 100'000'000;
@@ -74,7 +79,7 @@ bool setShortDecimal(VARIANT& value, std::string_view text) {
     decimal.sign = 0x80;
     text.remove_prefix(1);
   }
-  if (text.empty() || text.size() > 19) return false;
+  if (text.find_first_of("0123456789") == text.npos || text.size() > 19) return false;
   bool isFraction = false;
   for (const char character : text) {
     if (character == '.' && !isFraction) {
@@ -90,7 +95,7 @@ bool setShortDecimal(VARIANT& value, std::string_view text) {
 }
 
 bool parseNumber(VARIANT& value, std::string_view text) {
-  const auto number = parse<double>(text);
+  const auto number = parseDouble(text);
   if (!number) return false;
   value.vt = VT_R8;
   value.dblVal = *number;
@@ -100,7 +105,7 @@ bool parseNumber(VARIANT& value, std::string_view text) {
 // A number that no decimal can be becomes a floating one.
 bool parseDecimal(VARIANT& value, std::string_view text) {
   if (setShortDecimal(value, text)) return true;
-  if (!parse<double>(text)) return false;
+  if (!parseDouble(text)) return false;
   Variant converted{Bstr(fromUtf8(text))};
   if (FAILED(VariantChangeType(&converted, &converted, 0, VT_DECIMAL))) return parseNumber(value, text);
   value = converted.detach();

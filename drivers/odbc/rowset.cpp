@@ -3,6 +3,8 @@
 #include <tvplatform/text.h>
 
 #include <algorithm>
+#include <limits>
+#include <numeric>
 
 namespace tv::odbc {
 namespace {
@@ -12,12 +14,14 @@ constexpr std::size_t maximumRowsPerBlock = 1000;
 
 }  // namespace
 
-Rowset::Rowset(std::shared_ptr<Statement> statement, std::span<const std::uint32_t> types, bool scrolls,
-               SQLUINTEGER getData)
-    : statement_(std::move(statement)), scrolls_(scrolls), getData_(getData) {
+Rowset::Rowset(std::shared_ptr<Statement> statement, const Options& options)
+    : statement_(std::move(statement)),
+      scrolls_(options.scrolls),
+      getData_(options.getData),
+      recordsLeft_(options.maximumRecords ? options.maximumRecords : std::numeric_limits<SQLULEN>::max()) {
   const std::size_t count = statement_->columnCount();
   for (std::size_t i = 0; i < count; ++i) {
-    columns_.emplace_back(*statement_, i + 1, i < types.size() ? types[i] : QEUnknownValue);
+    columns_.emplace_back(*statement_, i + 1, i < options.types.size() ? options.types[i] : QEUnknownValue);
   }
 }
 
@@ -75,7 +79,14 @@ DbErr Rowset::readForward(std::uint32_t direction) {
   }
   if (blocksRead_ && !rowsInBlock_) return DbErr_NoMoreRecords;
   row_ = 0;
-  return fetch(SQL_FETCH_NEXT, 0);
+  if (!recordsLeft_) {
+    rowsInBlock_ = 0;
+    return DbErr_NoMoreRecords;
+  }
+  const DbErr status = fetch(SQL_FETCH_NEXT, 0);
+  rowsInBlock_ = std::min(rowsInBlock_, recordsLeft_);
+  recordsLeft_ -= rowsInBlock_;
+  return status;
 }
 
 DbErr Rowset::scroll(std::uint32_t direction, DbHandle bookmark) {
@@ -132,14 +143,19 @@ std::uint32_t Rowset::getNRecords() {
   SQLLEN count = 0;
   statement_->call(SQLRowCount, &count);
   if (count > 0 || !scrolls_) return count > 0 ? static_cast<std::uint32_t>(count) : DriverRowset::getNRecords();
-  // Drivers that don't count know at least how far away the last row is.
-  const std::int64_t position = std::exchange(position_, 0);
-  SQLULEN last = 0;
-  if (readRecord(DbRead_Last, 0, false) == DbErr_NoError) {
-    statement_->call(SQLGetStmtAttr, SQLINTEGER{SQL_ATTR_ROW_NUMBER}, static_cast<SQLPOINTER>(&last), SQLINTEGER{0},
-                     static_cast<SQLINTEGER*>(nullptr));
+  // Drivers that don't count know at least whether there is a row.
+  const std::int64_t position = position_;
+  const auto hasRow = [&](std::int64_t row) {
+    return readRecord(DbRead_Bookmark, static_cast<DbHandle>(row), false) == DbErr_NoError;
+  };
+  std::int64_t last = 0;
+  std::int64_t beyond = 1;
+  for (; hasRow(beyond); beyond *= 2) last = beyond;
+  while (beyond - last > 1) {
+    const std::int64_t middle = std::midpoint(last, beyond);
+    (hasRow(middle) ? last : beyond) = middle;
   }
-  if (position) readRecord(DbRead_Bookmark, static_cast<DbHandle>(position), false);
+  if (position) hasRow(position);
   return static_cast<std::uint32_t>(last);
 }
 

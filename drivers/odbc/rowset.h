@@ -1,7 +1,6 @@
 #pragma once
 
 #include <memory>
-#include <span>
 #include <vector>
 
 #include "driverkit/driver.h"
@@ -13,9 +12,14 @@ namespace tv::odbc {
 // where the source scrolls, one at a time.
 class Rowset final : public DriverRowset {
  public:
-  // `types` is what the engine takes the columns for, as far as it knows; `getData` what the source lets
-  // SQLGetData do (SQL_GETDATA_EXTENSIONS).
-  Rowset(std::shared_ptr<Statement> statement, std::span<const std::uint32_t> types, bool scrolls, SQLUINTEGER getData);
+  struct Options {
+    std::vector<std::uint32_t> types;  // what the engine takes the columns for, as far as it knows
+    bool scrolls = false;
+    std::uint32_t maximumRecords = 0;  // 0: no limit
+    SQLUINTEGER getData = 0;           // what SQLGetData can do (SQL_GETDATA_EXTENSIONS)
+  };
+
+  Rowset(std::shared_ptr<Statement> statement, const Options& options);
 
   std::vector<Owned<DbFieldInfo>> fetchRowsetFields() override;
   DbHandle bindToField(const DbBindInfo& field) override;  // a column's number from 1
@@ -35,6 +39,7 @@ class Rowset final : public DriverRowset {
   const std::shared_ptr<Statement> statement_;
   const bool scrolls_;
   const SQLUINTEGER getData_;
+  SQLULEN recordsLeft_;  // until the limit
   std::vector<Column> columns_;
   std::size_t boundColumns_ = 0;         // those behind them are read with SQLGetData
   std::vector<SQLUSMALLINT> rowStates_;  // of the block; empty until the columns are bound

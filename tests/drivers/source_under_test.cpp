@@ -29,6 +29,7 @@ SourceUnderTest::SourceUnderTest() {
 }
 
 SourceUnderTest::~SourceUnderTest() {
+  if (isSqlite_) tables_.clear();  // they go with their file
   for (const std::u16string& table : tables_ | std::views::reverse) run(u"DROP TABLE " + table);
   driver_->DbLogoffServer(connection_);
   driver_.reset();

@@ -1,0 +1,181 @@
+// Moving over rows.
+
+#include <tvplatform/text.h>
+
+#include <chrono>
+#include <thread>
+
+#include "drivers/source_under_test.h"
+
+namespace tv {
+namespace {
+
+class DriverRowsets : public SourceUnderTest {
+ protected:
+  // A table of one column with the numbers from 1.
+  void makeNumbers(int count) {
+    makeTable(u"numbers", u"n INTEGER, t VARCHAR(10)");
+    if (count == 0) return;
+    std::u16string rows;
+    for (int i = 1; i <= count; ++i) {
+      const std::u16string number = toText(std::int64_t{i});
+      rows += (i == 1 ? u"(" : u", (") + number + u", 'row " + number + u"')";
+    }
+    run(u"INSERT INTO numbers VALUES " + rows);
+  }
+
+  std::string current(DbHandle rowset) { return toUtf8(view(value(rowset, 2).bstrVal)); }
+};
+
+TEST_F(DriverRowsets, ForwardOnes) {
+  makeNumbers(2500);
+  const DbHandle rowset = open(u"SELECT n, t FROM numbers ORDER BY n");
+  ASSERT_EQ(move(rowset, DbRead_First), DbErr_NoError);
+  ASSERT_EQ(move(rowset, DbRead_First), DbErr_NoError);
+  EXPECT_EQ(current(rowset), "row 1");
+  EXPECT_EQ(move(rowset, DbRead_Previous), DbErr_CannotGoBack);
+  EXPECT_EQ(move(rowset, DbRead_Last), DbErr_CannotGoBack);
+  for (int i = 2; i <= 2500; ++i) {
+    ASSERT_EQ(move(rowset, DbRead_Next), DbErr_NoError);
+    ASSERT_EQ(current(rowset), "row " + std::to_string(i));
+  }
+  EXPECT_EQ(move(rowset, DbRead_Next), DbErr_NoMoreRecords);
+  EXPECT_EQ(move(rowset, DbRead_Next), DbErr_NoMoreRecords);
+  EXPECT_EQ(move(rowset, DbRead_First), DbErr_CannotGoBack);
+  driver_->DbCloseRowset(rowset);
+}
+
+TEST_F(DriverRowsets, EmptyOnes) {
+  makeNumbers(0);
+  EXPECT_TRUE(rows(u"SELECT n, t FROM numbers").empty());
+}
+
+TEST_F(DriverRowsets, ScrollingOnes) {
+  makeNumbers(5);
+  DbQueryOptionsBlock options;
+  options.flags[1] = 1;  // a scrollable cursor
+  const DbHandle rowset = open(u"SELECT n, t FROM numbers ORDER BY n", &options);
+  EXPECT_EQ(move(rowset, DbRead_Last), DbErr_NoError);
+  EXPECT_EQ(current(rowset), "row 5");
+  EXPECT_EQ(move(rowset, DbRead_Previous), DbErr_NoError);
+  EXPECT_EQ(current(rowset), "row 4");
+  DbHandle fourth = 0;
+  expectNoError(driver_->DbGetBookmark(rowset, fourth, &error_));
+
+  EXPECT_EQ(move(rowset, DbRead_First), DbErr_NoError);
+  EXPECT_EQ(move(rowset, DbRead_Next), DbErr_NoError);
+  EXPECT_EQ(current(rowset), "row 2");
+  DbHandle second = 0;
+  expectNoError(driver_->DbGetBookmark(rowset, second, &error_));
+  EXPECT_EQ(move(rowset, DbRead_Bookmark, fourth), DbErr_NoError);
+  EXPECT_EQ(current(rowset), "row 4");
+
+  std::uint32_t count = 0;
+  expectNoError(driver_->DbGetNRecords(rowset, count, &error_));
+  EXPECT_EQ(count, 5u);
+  EXPECT_EQ(current(rowset), "row 4");
+  EXPECT_EQ(move(rowset, DbRead_Next), DbErr_NoError);
+  EXPECT_EQ(move(rowset, DbRead_Next), DbErr_NoMoreRecords);
+  EXPECT_EQ(move(rowset, DbRead_Bookmark, second), DbErr_NoError);
+  EXPECT_EQ(current(rowset), "row 2");
+  EXPECT_EQ(move(rowset, DbRead_First), DbErr_NoError);
+  EXPECT_EQ(move(rowset, DbRead_Previous), DbErr_NoMoreRecords);
+  driver_->DbCloseRowset(rowset);
+}
+
+TEST_F(DriverRowsets, SeveralAtATime) {
+  makeNumbers(100);
+  const DbHandle first = open(u"SELECT n, t FROM numbers ORDER BY n");
+  const DbHandle second = open(u"SELECT n, t FROM numbers ORDER BY n DESC");
+  ASSERT_EQ(move(first, DbRead_First), DbErr_NoError);
+  ASSERT_EQ(move(second, DbRead_First), DbErr_NoError);
+  DbHandle failed = 0;
+  EXPECT_NE(
+      driver_->DbExecuteQuery(connection_, 3, nullptr, nullptr, u"SELECT x FROM nowhere", {}, failed, nullptr, &error_),
+      DbErr_NoError);
+  EXPECT_NE(texts().find("nowhere"), std::string::npos) << texts();
+  for (int i = 2; i <= 100; ++i) {
+    ASSERT_EQ(move(first, DbRead_Next), DbErr_NoError) << texts();
+    ASSERT_EQ(move(second, DbRead_Next), DbErr_NoError) << texts();
+    ASSERT_EQ(current(first), "row " + std::to_string(i));
+    ASSERT_EQ(current(second), "row " + std::to_string(101 - i));
+  }
+  driver_->DbCloseRowset(first);
+  driver_->DbCloseRowset(second);
+}
+
+TEST_F(DriverRowsets, MaximumOfRecords) {
+  makeNumbers(10);
+  DbQueryOptionsBlock options;
+  options.maximumRecords = 3;
+  EXPECT_EQ(readAll(open(u"SELECT n, t FROM numbers", &options)).size(), 3u);
+}
+
+TEST_F(DriverRowsets, FieldsByName) {
+  const DbHandle rowset = open(u"SELECT 1 AS a, 2 AS b, 3 AS a");
+  ASSERT_EQ(move(rowset, DbRead_First), DbErr_NoError);
+  const auto bind = [&](std::u16string_view name, std::uint32_t occurrence, DbHandle& binding) {
+    DbBindInfo field;
+    SetDbBindInfoFieldName(field, name);
+    field.occurrence = occurrence;
+    bool usesClientBuffer = false;
+    const DbErr status = driver_->DbBindToField(rowset, field, usesClientBuffer, binding, &error_);
+    freeRecord(field);
+    return status;
+  };
+  DbHandle binding = 0;
+  expectNoError(bind(u"A", 2, binding));
+  Variant value;
+  expectNoError(driver_->DbReadVariantColumnValue(rowset, binding, QEInt32sValue, 4, value, &error_));
+  EXPECT_EQ(show(value), "3:3");
+  EXPECT_NE(bind(u"c", 0, binding), DbErr_NoError);
+  driver_->DbCloseRowset(rowset);
+}
+
+TEST_F(DriverRowsets, SourceThatGoesAway) {
+  makeTable(u"big", u"n INTEGER, t VARCHAR(1000)");
+  run(u"INSERT INTO big WITH RECURSIVE r(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM r WHERE n < 20000) SELECT n, '" +
+      std::u16string(900, u'x') + u"' FROM r");
+  // A connection of its own, for it breaks.
+  std::optional<Owned<DbLogonInfo>> returned;
+  DbHandle broken = 0;
+  expectNoError(driver_->DbLogonServer(*logonTo(connectionString()), returned, false, u"", broken, &error_));
+  DbHandle rowset = 0;
+  expectNoError(
+      driver_->DbExecuteQuery(broken, 3, nullptr, nullptr, u"SELECT n, t FROM big", {}, rowset, nullptr, &error_));
+  ASSERT_EQ(move(rowset, DbRead_First), DbErr_NoError);
+  if (isSqlite()) {
+    std::filesystem::resize_file(directory_.path() / "test.db", 100'000);
+  } else {
+    run(u"SELECT pg_terminate_backend(pid) FROM pg_stat_activity WHERE pid <> pg_backend_pid() AND datname = "
+        u"current_database()");
+  }
+  DbErr status = DbErr_NoError;
+  while (status == DbErr_NoError) status = move(rowset, DbRead_Next);
+  EXPECT_NE(status, DbErr_NoMoreRecords);
+  EXPECT_NE(texts(), "");
+  driver_->DbCloseRowset(rowset);
+  driver_->DbLogoffServer(broken);
+}
+
+// The query would take longer than any test may.
+TEST_F(DriverRowsets, CanceledFromAnotherThread) {
+  using namespace std::chrono_literals;
+  std::thread canceler([&] {
+    std::this_thread::sleep_for(200ms);
+    driver_->DbCancelQuery(connection_, 0);
+  });
+  DbHandle rowset = 0;
+  DbErr status = driver_->DbExecuteQuery(
+      connection_, 3, nullptr, nullptr,
+      u"WITH RECURSIVE r(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM r WHERE n < 2000000000) SELECT COUNT(*) FROM r",
+      {}, rowset, nullptr, &error_);
+  if (status == DbErr_NoError) status = move(rowset, DbRead_First);
+  canceler.join();
+  EXPECT_EQ(status, 20u) << texts();
+  if (rowset) driver_->DbCloseRowset(rowset);
+  EXPECT_EQ(rows(u"SELECT 1").size(), 1u);
+}
+
+}  // namespace
+}  // namespace tv
