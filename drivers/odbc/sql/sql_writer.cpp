@@ -1,0 +1,295 @@
+#include "odbc/sql/sql_writer.h"
+
+#include <tvplatform/text.h>
+
+#include <algorithm>
+#include <span>
+
+#include "driverkit/driver.h"
+#include "odbc/sql/expression_writer.h"
+
+namespace tv::odbc {
+namespace {
+
+constexpr std::uint32_t storedProcedure = 5;  // QETableTypeEnum
+constexpr std::uint32_t returnValue = 4;      // QEParameterDirectionEnum
+
+template <class R>
+std::span<R* const> listOf(R* const* records, std::uint32_t count) {
+  return {records, records ? count : 0};
+}
+
+void addItem(std::u16string& list, std::u16string_view item, std::u16string_view separator = u", ") {
+  if (!list.empty()) list += separator;
+  list += item;
+}
+
+void addClause(std::u16string& text, std::u16string_view keyword, std::u16string_view content) {
+  if (content.empty()) return;
+  text += u'\n';
+  text += keyword;
+  text += content;
+}
+
+// Puts the user's texts around what the clause holds, or in its place.
+std::u16string modified(const DbClauseModification& modification, std::u16string content) {
+  std::u16string result(textOf(modification.prefix));
+  if (modification.isOverridden != 1 && !content.empty()) addItem(result, content, u" ");
+  if (const std::u16string_view suffix = textOf(modification.suffix); !suffix.empty()) addItem(result, suffix, u" ");
+  return result;
+}
+
+// A join with one side stands for that side.
+const DbJoinTreeNode& essential(const DbJoinTreeNode& node) {
+  const bool isHalf = node.nodeKind == DbJoinNode_Join && !node.firstChild != !node.secondChild;
+  return isHalf ? essential(node.firstChild ? *node.firstChild : *node.secondChild) : node;
+}
+
+bool isModified(const DbClauseModification& modification) {
+  return !textOf(modification.prefix).empty() || !textOf(modification.suffix).empty();
+}
+
+// Writes the clauses of one query.
+class QueryWriter {
+ public:
+  QueryWriter(const Dialect& dialect, const DbQueryDefinition& query, const DbQueryOptionsBlock* options,
+              bool forDisplay);
+
+  SqlStatement write();
+
+ private:
+  std::u16string call(const DbTableInfo& procedure);
+  std::u16string select();
+  std::u16string from();
+  std::u16string where();
+  std::u16string groupBy();
+  std::u16string having();
+  std::u16string orderBy();
+
+  void listJoined(const DbJoinTreeNode& root, std::u16string& list);
+  std::u16string join(const DbJoinTreeNode& node);
+  std::u16string table(const DbTableInfo& table);
+  std::u16string isInTopGroups(const DbTopNInfo& top);
+
+  const Dialect& dialect_;
+  const DbQueryDefinition& query_;
+  DbQueryModifications modifications_;  // owned by the options
+  ExpressionWriter expressions_;
+  std::vector<const DbTableInfo*> joined_;
+};
+
+QueryWriter::QueryWriter(const Dialect& dialect, const DbQueryDefinition& query, const DbQueryOptionsBlock* options,
+                         bool forDisplay)
+    : dialect_(dialect), query_(query), expressions_(dialect, query, forDisplay) {
+  if (options && options->modifications) modifications_ = *options->modifications;
+}
+
+SqlStatement QueryWriter::write() {
+  const auto tables = listOf(query_.tables, query_.nTables);
+  std::u16string text;
+  if (tables.size() == 1 && tables[0]->tableType == storedProcedure) {
+    text = call(*tables[0]);
+  } else {
+    text = query_.selectDistinct == 1 ? u"SELECT DISTINCT " : u"SELECT ";
+    text += select();
+    addClause(text, u"FROM ", from());
+    std::u16string conditions = where();
+    for (const DbTopNInfo* top : listOf(query_.topNs, query_.topNCount)) {
+      if (!top || top->numberToDo < 0 || top->includeOthers == 1) continue;
+      addItem(conditions, isInTopGroups(*top), u" AND ");
+    }
+    addClause(text, u"WHERE ", conditions);
+    addClause(text, u"GROUP BY ", groupBy());
+    addClause(text, u"HAVING ", having());
+    addClause(text, u"ORDER BY ", orderBy());
+  }
+  return {std::move(text), expressions_.takeValues()};
+}
+
+std::u16string QueryWriter::call(const DbTableInfo& procedure) {
+  const auto parameters = listOf(query_.parameters, query_.parameterCount);
+  const bool returnsValue = !parameters.empty() && parameters[0]->direction == returnValue;
+  static const DbValue nothing;
+  std::u16string text = u"{";
+  std::u16string arguments;
+  for (std::size_t i = 0; i < parameters.size(); ++i) {
+    const DbValue* value = query_.parameterValues ? query_.parameterValues[i] : nullptr;
+    const std::u16string argument = expressions_.value(value ? *value : nothing);
+    if (i == 0 && returnsValue) {
+      text += u"? = ";
+    } else {
+      addItem(arguments, argument);
+    }
+  }
+  return text + u"call " + quoteTable(dialect_, procedure) + u"(" + arguments + u")}";
+}
+
+std::u16string QueryWriter::select() {
+  std::u16string list;
+  for (const DbFieldInfo* field : listOf(query_.fields, query_.fieldCount)) {
+    addItem(list, expressions_.field(*field));
+    const std::u16string_view name = textOf(field->name);
+    const bool fits = !dialect_.maximumIdentifierLength || name.size() <= dialect_.maximumIdentifierLength;
+    const bool wantsName = field->fieldKind == DbFieldKind_Expression && !field->summaryOperation && !name.empty();
+    if (wantsName && fits && dialect_.hasColumnAliases) list += u" AS " + quoteIdentifier(dialect_, name);
+  }
+  return list.empty() ? u"1" : list;
+}
+
+// ---- Tables and joins ----
+
+std::u16string QueryWriter::from() {
+  joined_.clear();
+  std::u16string list;
+  if (modifications_.from.isOverridden != 1) {
+    if (query_.joinTree) listJoined(*query_.joinTree, list);
+    for (const DbTableInfo* info : listOf(query_.tables, query_.nTables)) {
+      if (!std::ranges::count(joined_, info)) addItem(list, table(*info));
+    }
+  }
+  return modified(modifications_.from, std::move(list));
+}
+
+// Tables without a link stand side by side, so that the source is free to choose its way through them.
+void QueryWriter::listJoined(const DbJoinTreeNode& root, std::u16string& list) {
+  const DbJoinTreeNode& node = essential(root);
+  if (!node.firstChild && !node.table) return;
+  if (node.table) return addItem(list, table(*node.table));
+  if (node.joinType != crossJoin) {
+    // Not every source joins before it puts tables side by side.
+    const std::u16string text = join(node);
+    return addItem(list, list.empty() ? text : u"(" + text + u")");
+  }
+  listJoined(*node.firstChild, list);
+  listJoined(*node.secondChild, list);
+}
+
+std::u16string QueryWriter::join(const DbJoinTreeNode& node) {
+  if (node.table) return table(*node.table);
+  if (!node.firstChild) throw DriverError(DbErr_JoinTreeMisuse, u"A join of the query has no tables.");
+  struct Join {
+    std::uint32_t type;
+    std::u16string_view text;
+  };
+  static constexpr Join joins[] = {{innerJoin, u" INNER JOIN "},
+                                   {leftJoin, u" LEFT OUTER JOIN "},
+                                   {rightJoin, u" RIGHT OUTER JOIN "},
+                                   {fullJoin, u" FULL OUTER JOIN "},
+                                   {crossJoin, u" CROSS JOIN "}};
+  const DbJoinTreeNode* first = &essential(*node.firstChild);
+  const DbJoinTreeNode* second = &essential(*node.secondChild);
+  std::uint32_t type = node.joinType;
+  if (type == rightJoin && !(dialect_.joinTypes & rightJoin)) {
+    std::swap(first, second);
+    type = leftJoin;
+  }
+  const auto found = std::ranges::find(joins, type, &Join::type);
+  if (found == std::end(joins) || (type != crossJoin && !(dialect_.joinTypes & type))) {
+    throw DriverError(DbErr_InvalidArgument,
+                      u"The data source has no such type of join. Choose another type for the links of the query.");
+  }
+  std::u16string text = join(*first);
+  text += found->text;
+  text += second->table ? join(*second) : u"(" + join(*second) + u")";
+  if (type == crossJoin) return text;
+  const std::u16string links = node.linkTree ? expressions_.links(*node.linkTree) : std::u16string();
+  return text + u" ON " + (links.empty() ? u"1 = 1" : links);
+}
+
+std::u16string QueryWriter::table(const DbTableInfo& table) {
+  joined_.push_back(&table);
+  std::u16string text = quoteTable(dialect_, table);
+  const std::u16string alias = expressions_.aliasOf(table);
+  return alias == TableName::of(table, dialect_.levels).name ? text : text + u" " + quoteIdentifier(dialect_, alias);
+}
+
+// ---- Conditions ----
+
+std::u16string QueryWriter::where() {
+  std::u16string conditions;
+  if (query_.recordSelection && modifications_.where.isOverridden != 1) {
+    conditions = expressions_.criteria(*query_.recordSelection);
+  }
+  const bool standsAlone = !isModified(modifications_.where) && !query_.topNCount;
+  if (!conditions.empty() && !standsAlone) conditions = u"(" + conditions + u")";
+  std::u16string text = modified(modifications_.where, std::move(conditions));
+  return isModified(modifications_.where) && query_.topNCount ? u"(" + text + u")" : text;
+}
+
+std::u16string QueryWriter::having() {
+  return query_.groupSelection ? expressions_.criteria(*query_.groupSelection) : std::u16string();
+}
+
+// The rank of each group comes from the same records. The group without a value is one, too.
+std::u16string QueryWriter::isInTopGroups(const DbTopNInfo& top) {
+  if (!top.groupField) throw DriverError(DbErr_InvalidArgument, u"A Top-N setting of the query has no group field.");
+  const std::u16string group = expressions_.field(*top.groupField);
+  const std::u16string value = top.summaryField ? expressions_.field(*top.summaryField) : group;
+  const std::u16string ranks = quoteIdentifier(dialect_, expressions_.newAlias(u"Ranks"));
+  const std::u16string groupName = ranks + u"." + quoteIdentifier(dialect_, u"GroupValue");
+  const std::u16string rank = quoteIdentifier(dialect_, u"GroupRank");
+
+  std::u16string text = u"EXISTS (SELECT 1 FROM (SELECT " + group + u" AS " + quoteIdentifier(dialect_, u"GroupValue");
+  text += top.includeTies == 1 ? u", RANK()" : u", ROW_NUMBER()";
+  text += u" OVER (ORDER BY CASE WHEN " + value + u" IS NULL THEN 1 ELSE 0 END, " + value;
+  if (top.doTopN == 1) text += u" DESC";
+  if (top.includeTies != 1) text += u", " + group;
+  text += u") AS " + rank;
+  addClause(text, u"FROM ", from());
+  addClause(text, u"WHERE ", where());
+  addClause(text, u"GROUP BY ", group);
+  if (query_.groupCount == 1 && expressions_.field(*query_.groups[0]->field) == group) {
+    addClause(text, u"HAVING ", having());
+  }
+  text += u") " + ranks + u" WHERE " + ranks + u"." + rank + u" <= " + toText(std::int64_t{top.numberToDo});
+  return text + u" AND (" + groupName + u" = " + group + u" OR (" + groupName + u" IS NULL AND " + group +
+         u" IS NULL)))";
+}
+
+// ---- Groups and order ----
+
+// Fields that are shown beside the groups must be the same all over each group.
+std::u16string QueryWriter::groupBy() {
+  std::vector<std::u16string> groups;
+  const auto add = [&](const DbFieldInfo& field) {
+    std::u16string text = expressions_.field(field);
+    if (!std::ranges::count(groups, text)) groups.push_back(std::move(text));
+  };
+  for (const DbGroupField* group : listOf(query_.groups, query_.groupCount)) add(*group->field);
+  const auto fields = listOf(query_.fields, query_.fieldCount);
+  const bool isGrouped = !groups.empty() || std::ranges::any_of(fields, [](const DbFieldInfo* field) {
+    return field->summaryOperation != 0;
+  });
+  for (const DbFieldInfo* field : fields) {
+    if (isGrouped && field->fieldKind != DbFieldKind_Expression && !field->summaryOperation) add(*field);
+  }
+  std::u16string list;
+  for (const std::u16string& group : groups) addItem(list, group);
+  return list;
+}
+
+std::u16string QueryWriter::orderBy() {
+  std::u16string list;
+  std::vector<std::u16string> sorted;
+  for (const DbSortField* sort : listOf(query_.sorts, query_.sortCount)) {
+    std::u16string text = expressions_.field(*sort->field);
+    if (std::ranges::count(sorted, text)) continue;
+    addItem(list, text);
+    if (sort->ascending != 1) list += u" DESC";
+    sorted.push_back(std::move(text));
+  }
+  return modified(modifications_.orderBy, std::move(list));
+}
+
+}  // namespace
+
+SqlStatement writeQuery(const Dialect& dialect, const DbQueryDefinition& query, const DbQueryOptionsBlock* options) {
+  return QueryWriter(dialect, query, options, false).write();
+}
+
+std::u16string writeQueryForDisplay(const Dialect& dialect, const DbQueryDefinition& query,
+                                    const DbQueryOptionsBlock* options) {
+  return QueryWriter(dialect, query, options, true).write().text;
+}
+
+}  // namespace tv::odbc
