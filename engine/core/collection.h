@@ -24,12 +24,14 @@ struct CollectionSettings {
 
 // The base of every collection class: ICollection is its interface, IItem that of its items. It
 // implements whichever of the standard methods ICollection declares. Owners fill a collection with
-// addObject, which no rule for hosts binds. More are further interfaces.
-template <class ICollection, class IItem, class... More>
-class QEObjectCollection : public EngineObject<ICollection, More...> {
+// addObject, which no rule for hosts binds. More are further interfaces; Live is as for EngineObjectOf.
+template <template <class...> class Live, class ICollection, class IItem, class... More>
+class QEObjectCollectionOf : public EngineObjectOf<Live, ICollection, More...> {
  public:
-  QEObjectCollection(SessionLink session, CollectionSettings settings)
-      : EngineObject<ICollection, More...>(std::move(session)), settings_(settings), items_(settings.holdsReferences) {}
+  QEObjectCollectionOf(SessionLink session, CollectionSettings settings)
+      : EngineObjectOf<Live, ICollection, More...>(std::move(session)),
+        settings_(settings),
+        items_(settings.holdsReferences) {}
 
   HRESULT get__NewEnum(IUnknown** enumerator) {
     if (!enumerator) return E_POINTER;
@@ -149,6 +151,12 @@ class QEObjectCollection : public EngineObject<ICollection, More...> {
   }
 
   ObjectList items_;
+};
+
+template <class ICollection, class IItem, class... More>
+class QEObjectCollection : public QEObjectCollectionOf<ComObject, ICollection, IItem, More...> {
+ public:
+  using QEObjectCollectionOf<ComObject, ICollection, IItem, More...>::QEObjectCollectionOf;
 };
 
 // A collection whose items are found by name, too.

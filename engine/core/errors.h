@@ -18,9 +18,7 @@ namespace tv {
 class QEException {
  public:
   explicit QEException(HRESULT result, std::uint32_t messageId = 0, std::u16string argument = {})
-      : result_(result), messageId_(messageId) {
-    if (!argument.empty()) arguments_.push_back(std::move(argument));
-  }
+      : result_(result), messageId_(messageId), arguments_{std::move(argument)} {}
 
   HRESULT result() const { return result_; }
   std::uint32_t messageId() const { return messageId_; }

@@ -8,9 +8,7 @@ namespace tv {
 
 HRESULT QEBase::report(HRESULT result, std::uint32_t messageId, std::u16string argument,
                        std::source_location place) const {
-  std::vector<std::u16string> arguments;
-  if (!argument.empty()) arguments.push_back(std::move(argument));
-  return ReportError(session(), result, messageId, arguments, place);
+  return ReportError(session(), result, messageId, {std::move(argument)}, place);
 }
 
 std::u16string QEBase::loadMessageString(std::uint32_t messageId, bool inSessionLanguage) const {

@@ -10,18 +10,28 @@ namespace tv {
 std::u16string ObjectList::normalizedName(std::u16string_view name) { return toLower(trim(name)); }
 
 void ObjectList::add(IUnknown* item, std::u16string_view name) {
-  IUnknown* const identity = query<IUnknown>(item).get();
-  std::u16string key = normalizedName(name);
-  if (!key.empty()) identityByKey_.try_emplace(key, identity);
-  entries_.push_back({item, identity, std::move(key)});
+  const Place place{query<IUnknown>(item).get(), entries_.size()};
+  name = trim(name);
+  if (!name.empty() && !firstOfKey_.try_emplace(toLower(name), place).second)
+    laterOfName_.try_emplace(std::u16string(name), place);
+  entries_.push_back({item, place.identity, std::u16string(name)});
   if (holdsReferences_) item->AddRef();
 }
 
 std::optional<std::size_t> ObjectList::findName(std::u16string_view name) const {
-  const auto found = identityByKey_.find(normalizedName(name));
-  if (found == identityByKey_.end()) return std::nullopt;
-  const auto entry = std::ranges::find(entries_, found->second, &Entry::identity);
-  return static_cast<std::size_t>(entry - entries_.begin());
+  name = trim(name);
+  const auto first = firstOfKey_.find(toLower(name));
+  if (first == firstOfKey_.end()) return std::nullopt;
+  const std::size_t position = positionOf(first->second);
+  if (laterOfName_.empty() || entries_[position].name == name) return position;
+  const auto exact = laterOfName_.find(std::u16string(name));
+  return exact == laterOfName_.end() ? position : positionOf(exact->second);
+}
+
+std::size_t ObjectList::positionOf(const Place& place) const {
+  std::size_t position = std::min(place.position, entries_.size() - 1);
+  while (entries_[position].identity != place.identity) --position;
+  return position;
 }
 
 std::optional<std::size_t> ObjectList::findObject(IUnknown* object) const {
@@ -34,14 +44,19 @@ std::optional<std::size_t> ObjectList::findObject(IUnknown* object) const {
 void ObjectList::removeAt(std::size_t position) {
   const Entry entry = std::move(entries_[position]);
   entries_.erase(entries_.begin() + static_cast<std::ptrdiff_t>(position));
-  const auto name = identityByKey_.find(entry.key);
-  if (name != identityByKey_.end() && name->second == entry.identity) identityByKey_.erase(name);
+  const auto forget = [&](Places& places, const std::u16string& name) {
+    const auto place = places.find(name);
+    if (place != places.end() && place->second.identity == entry.identity) places.erase(place);
+  };
+  forget(firstOfKey_, toLower(entry.name));
+  forget(laterOfName_, entry.name);
   if (holdsReferences_) entry.item->Release();
 }
 
 void ObjectList::clear() {
   const std::vector<Entry> entries = std::exchange(entries_, {});
-  identityByKey_.clear();
+  firstOfKey_.clear();
+  laterOfName_.clear();
   if (!holdsReferences_) return;
   for (const Entry& entry : entries) entry.item->Release();
 }

@@ -12,8 +12,8 @@
 namespace tv {
 
 // The items of a collection in their order, found by position, name or object. A name is trimmed and
-// taken without regard to case; of several items with one name the first is found by it, and when
-// that one leaves, the name goes with it.
+// taken without regard to case, unless an item has it exactly; of several items with one name the first
+// is found by it, and when that one leaves, the name goes with it.
 class ObjectList {
  public:
   // A list that holds no references is for items that something else keeps alive.
@@ -38,12 +38,20 @@ class ObjectList {
   struct Entry {
     IUnknown* item;
     IUnknown* identity;
-    std::u16string key;  // under which it joined: its name may change later
+    std::u16string name;  // with which it joined: it may change later
   };
+  struct Place {
+    IUnknown* identity;
+    std::size_t position;  // where it joined; removals of others may have moved it forward since
+  };
+  using Places = std::unordered_map<std::u16string, Place>;
+
+  std::size_t positionOf(const Place& place) const;
 
   bool holdsReferences_;
   std::vector<Entry> entries_;
-  std::unordered_map<std::u16string, IUnknown*> identityByKey_;
+  Places firstOfKey_;   // by normalized name
+  Places laterOfName_;  // of those whose key was taken, by exact name
 };
 
 }  // namespace tv
