@@ -24,6 +24,7 @@ bool ReadBoolConnectionPropertyById(IQEConnection* connection, std::uint32_t nam
 namespace capability {
 inline constexpr std::uint32_t canConnectAsync = 216;
 inline constexpr std::uint32_t expressionsSupported = 140;
+inline constexpr std::uint32_t canHandleParameterizedCommand = 1013;
 }  // namespace capability
 
 }  // namespace tv

@@ -7,15 +7,19 @@
 #include <memory>
 #include <span>
 #include <string>
+#include <unordered_set>
 #include <vector>
 
 #include "core/cqe_properties.h"
 #include "core/object_base.h"
 #include "driver/db_dll.h"
+#include "session/tables/table_source.h"
 
 namespace tv {
 
 class CQESession;
+class CQETable;
+class CQETables;
 
 // A data source described by its driver and its logon properties and, once open, the driver's logon to
 // it.
@@ -57,6 +61,11 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
   HRESULT SetProperties(IQTVConnectionInfo* info) override;
   HRESULT Resync(QEChangeTypeEnum* connectionChanges, QEChangeTypeEnum* propertyChanges) override;
 
+  // ---- Tables ----
+  HRESULT get_Tables(IQETables** tables) override;
+  HRESULT MakeTable(BSTR name, BSTR description, BSTR qualifiedName, BSTR alias, QETableTypeEnum type,
+                    VARIANT_BOOL isLinkable, IQETable** table) override;
+
   // ---- Connections made of others: this kind has none ----
   HRESULT get_ChildConnections(IQEConnections** connections) override;
   HRESULT get_ChildConnectionsNoLoad(IQEConnections** connections) override {
@@ -68,7 +77,6 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
   HRESULT OpenUsedChildren(IQEConnections* used, QEOpenConnectionOptionEnum options) override;
 
   // What these make or need is not part of the engine yet.
-  HRESULT get_Tables(IQETables**) override { return report(E_NOTIMPL); }
   HRESULT get_ServerFunctionCategories(VARIANT_BOOL, VARIANT_BOOL, IQEServerFunctionCategories**) override {
     return report(E_NOTIMPL);
   }
@@ -80,9 +88,6 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
   HRESULT GetForeignKeyInfo(VARIANT, VARIANT, IQEForeignKeyInfoItems**) override { return report(E_NOTIMPL); }
   HRESULT OpenRowset(VARIANT, QEOpenRowsetOptionEnum, VARIANT, IQERowset**) override { return report(E_NOTIMPL); }
   HRESULT OpenRowsetWithBindingInfo(VARIANT, BSTR, VARIANT, QEOpenRowsetOptionEnum, VARIANT, IQERowset**) override {
-    return report(E_NOTIMPL);
-  }
-  HRESULT MakeTable(BSTR, BSTR, BSTR, BSTR, QETableTypeEnum, VARIANT_BOOL, IQETable**) override {
     return report(E_NOTIMPL);
   }
   HRESULT get_ConnectionParameters(IQEParameters**) override { return report(E_NOTIMPL); }
@@ -99,6 +104,16 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
   // The driver object and the logon that calls for this connection go through; null and 0 without one.
   const std::shared_ptr<DbDll>& dbDll() const { return dbDll_; }
   DbHandle logonHandle() const { return dllServerHandle_; }
+  bool isOpenNow();  // looks whether a pending logon is done
+
+  TableSource& tableSource() { return tableSource_; }
+  CQETables& tables();
+  // Every table that was made for this connection, whether hosts find it among its tables or not. From here
+  // on the table keeps the connection.
+  void addTable(CQETable* table);
+  void removeTable(CQETable* table) { boundTables_.erase(table); }
+  void removeFromTables(CQETable* table);
+  void moveTablesTo(CQEConnection& other);
 
  private:
   void cleanUp() override { Close(); }
@@ -150,6 +165,10 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
   ComPtr<CQEProperties> properties_;
   bool isHidden_ = false;
   bool isMatchable_ = true;  // never again once it was hidden
+
+  TableSource tableSource_{*this};
+  CQETables* tables_ = nullptr;  // made when first asked for; a child in the object tree
+  std::unordered_set<CQETable*> boundTables_;
 };
 
 }  // namespace tv

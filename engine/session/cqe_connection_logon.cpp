@@ -67,6 +67,12 @@ HRESULT CQEConnection::get_State(QEConnectionStateEnum* state) {
   return result;
 }
 
+bool CQEConnection::isOpenNow() {
+  QEConnectionStateEnum state = QEConnectionClosed;
+  get_State(&state);
+  return isOpen();
+}
+
 HRESULT CQEConnection::Cancel() {
   if (state_ == QEConnectionClosed) return report(QE_E_CONNECTION_CLOSED, message::connectionIsClosed);
   if (state_ == QEConnectionOpen) return Close();

@@ -269,6 +269,8 @@ HRESULT CQESession::FindMatchingConnection(IQEConnection* connection, QEMatchCon
     }
     if (!found) return E_FAIL;
     if (!isOpen(found.get())) copyCredentials(connection, found.get());
+    if (const auto own = engineObject<CQEConnection>(connection))
+      own->moveTablesTo(*engineObject<CQEConnection>(found.get()));
     return assignOut(match, found);
   });
 }

@@ -7,7 +7,8 @@ namespace tv {
 
 // A closed connection to a driver of the test's own.
 struct ConnectionTest : SessionTest {
-  ConnectionTest() {
+  explicit ConnectionTest(const std::vector<std::string>& missingExports = {})
+      : driver(ScriptedDriver::Exports::AllBut, missingExports) {
     put(u"DLL Search Path", Variant(driver.searchPath()));
     connection = newConnection();
     EXPECT_EQ(connection->put_DatabaseDLL(Bstr(driver.name()).get()), S_OK);

@@ -1,0 +1,55 @@
+#include <tvplatform/text.h>
+
+#include "session/cqe_connection.h"
+#include "session/tables/cqe_table.h"
+#include "session/tables/cqe_tables.h"
+
+namespace tv {
+
+HRESULT CQEConnection::get_Tables(IQETables** tables) {
+  if (!tables) return report(E_POINTER);
+  return method([&] { return assignOut(tables, ComPtr<IQETables>(&this->tables())); });
+}
+
+CQETables& CQEConnection::tables() {
+  if (tables_) return *tables_;
+  const auto tables = make<CQETables>(*this);
+  addChild(tables.get());
+  tables_ = tables.get();
+  return *tables_;
+}
+
+HRESULT CQEConnection::MakeTable(BSTR name, BSTR description, BSTR qualifiedName, BSTR alias, QETableTypeEnum type,
+                                 VARIANT_BOOL isLinkable, IQETable** table) {
+  if (!table) return report(E_POINTER);
+  *table = nullptr;
+  return method([&] {
+    const auto made = make<CQETable>(*this, TableDescription{.name = std::u16string(view(name)),
+                                                             .description = std::u16string(view(description)),
+                                                             .qualifiedName = std::u16string(view(qualifiedName)),
+                                                             .type = type,
+                                                             .alias = std::u16string(trim(view(alias))),
+                                                             .isLinkable = isLinkable != VARIANT_FALSE});
+    made->setOffline();
+    return assignOut(table, made);
+  });
+}
+
+void CQEConnection::addTable(CQETable* table) {
+  boundTables_.insert(table);
+  // A child that was removed while it is referenced lives on by itself and keeps its parent.
+  addChild(table);
+  removeChild(table);
+}
+
+void CQEConnection::removeFromTables(CQETable* table) {
+  if (tables_) tables_->removeObject(table);
+}
+
+void CQEConnection::moveTablesTo(CQEConnection& other) {
+  if (&other == this) return;
+  if (tables_) tables_->Refresh();
+  while (!boundTables_.empty()) (*boundTables_.begin())->setConnection(other);
+}
+
+}  // namespace tv

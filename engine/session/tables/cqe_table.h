@@ -1,0 +1,141 @@
+#pragma once
+
+#include <tvqe/tables.h>
+
+#include <string>
+
+#include "core/cqe_properties.h"
+#include "core/object_base.h"
+#include "session/tables/table_description.h"
+#include "session/tables/table_members.h"
+
+namespace tv {
+
+class CQEConnection;
+
+// A table, view or procedure of a connection, which it keeps alive. It asks the driver for its fields,
+// parameters and indexes when they are first needed, and again only to resynchronise.
+class CQETable final : public EngineTreeObject<IQETable> {
+ public:
+  CQETable(CQEConnection& connection, TableDescription table);
+  CQETable(CQEConnection& connection, const DbTableInfo& record);
+  ~CQETable() override;
+
+  HRESULT get_Connection(IQEConnection** connection) override;
+  HRESULT ChangeConnection(IQEConnection* connection) override;
+
+  // ---- What it is ----
+  HRESULT get_Name(BSTR* name) override { return getter(name, table_.name); }
+  HRESULT get_QualifiedName(BSTR* name) override { return getter(name, table_.qualifiedName); }
+  HRESULT get_NQualifiers(std::int32_t* count) override {
+    return getter(count, static_cast<std::int32_t>(table_.qualifiers.size()));
+  }
+  HRESULT get_NthQualifier(std::int32_t index, BSTR* qualifier) override;
+  HRESULT get_Description(BSTR* description) override { return getter(description, table_.description); }
+  HRESULT get_Alias(BSTR* alias) override { return getter(alias, table_.alias); }
+  HRESULT put_Alias(BSTR alias) override;
+  HRESULT get_Type(QETableTypeEnum* type) override { return getter(type, table_.type); }
+  HRESULT get_IsFlat(VARIANT_BOOL* isFlat) override {
+    return getter(isFlat, table_.isFlat ? VARIANT_TRUE : VARIANT_FALSE);
+  }
+  HRESULT get_IsLinkable(VARIANT_BOOL* isLinkable) override {
+    return getter(isLinkable, table_.isLinkable ? VARIANT_TRUE : VARIANT_FALSE);
+  }
+  HRESULT get_TableId(BSTR* id) override { return getter(id, table_.id); }
+  HRESULT get_OverriddenQualifiedTableName(BSTR* name) override { return getter(name, overriddenQualifiedName_); }
+  HRESULT put_OverriddenQualifiedTableName(BSTR name) override { return put(overriddenQualifiedName_, name); }
+  HRESULT get_RowsetCommandText(BSTR* text) override { return getter(text, rowsetCommandText_); }
+  HRESULT put_RowsetCommandText(BSTR text) override { return put(rowsetCommandText_, text); }
+
+  // ---- What its driver needs to know ----
+  HRESULT get_ExternalIndexes(BSTR* files) override { return getter(files, table_.externalIndexes); }
+  HRESULT put_ExternalIndexes(BSTR files) override;
+  HRESULT get_MaintainPre9Behaviour(VARIANT_BOOL* option) override {
+    return getter(option, maintainPre9Behaviour_ ? VARIANT_TRUE : VARIANT_FALSE);
+  }
+  HRESULT put_MaintainPre9Behaviour(VARIANT_BOOL option) override;
+  HRESULT get_FileName(BSTR* name) override { return getter(name, table_.fileName); }
+  HRESULT put_FileName(BSTR name) override { return put(table_.fileName, name); }
+  HRESULT get_BinaryData(VARIANT* data) override;
+  HRESULT put_BinaryData(VARIANT data) override;
+  HRESULT get_Properties(IQEProperties** properties) override;
+
+  // ---- What it has ----
+  HRESULT get_Fields(IQEFields** fields) override;
+  HRESULT get_CurrentFields(IQEFields** fields) override;
+  HRESULT UpdateFields(IQEFields* fields, QEChangeTypeEnum* fieldChanges) override;
+  HRESULT get_Parameters(IQEParameters** parameters) override;
+  HRESULT get_Indexes(IQEIndexes** indexes) override;
+  HRESULT get_ChildTables(IQETables** tables) override;
+  HRESULT MakeField(BSTR name, BSTR description, QEValueTypeEnum type, QEFieldKindEnum kind, std::int32_t size,
+                    std::int32_t attributes, IQEField** field) override {
+    return MakeFieldWithId(nullptr, name, description, type, kind, size, attributes, field);
+  }
+  HRESULT MakeFieldWithId(BSTR id, BSTR name, BSTR description, QEValueTypeEnum type, QEFieldKindEnum kind,
+                          std::int32_t size, std::int32_t attributes, IQEField** field) override;
+  HRESULT MakeParameter(BSTR name, BSTR description, QEParameterDirectionEnum direction, QEValueTypeEnum type,
+                        std::int32_t size, std::int32_t attributes, VARIANT_BOOL isNullable,
+                        VARIANT_BOOL allowsMultipleValues, VARIANT_BOOL allowsRanges, VARIANT defaultValue,
+                        IQEParameter** parameter) override;
+  HRESULT MakeCopy(IQETable** table) override;
+
+  // ---- What has changed ----
+  HRESULT Resync(IQEParameterValues* parameterValues, QEChangeTypeEnum* tableChanges, QEChangeTypeEnum* fieldChanges,
+                 QEChangeTypeEnum* parameterChanges, QEChangeTypeEnum* indexChanges) override {
+    return ResyncEx(parameterValues, tableChanges, fieldChanges, parameterChanges, indexChanges,
+                    QEResyncOptions_Default);
+  }
+  HRESULT ResyncEx(IQEParameterValues* parameterValues, QEChangeTypeEnum* tableChanges, QEChangeTypeEnum* fieldChanges,
+                   QEChangeTypeEnum* parameterChanges, QEChangeTypeEnum* indexChanges,
+                   QEResyncOptionEnum options) override;
+  HRESULT ResyncParameters(QEChangeTypeEnum* tableChanges, QEChangeTypeEnum* parameterChanges) override;
+
+  // Rows are not part of the engine yet.
+  HRESULT get_Rowset(VARIANT, IQERowset**) override { return report(E_NOTIMPL); }
+  HRESULT get_RowsetWithBindingInfo(VARIANT, VARIANT, IQERowset**) override { return report(E_NOTIMPL); }
+
+  // Made by hand and not looked for in the source yet.
+  void setOffline() { isOffline_ = true; }
+  void setConnection(CQEConnection& connection);
+  // As the driver gets to see it.
+  Owned<DbTableInfo> toRecord();
+
+ private:
+  HRESULT put(std::u16string& member, BSTR text) {
+    return method([&] { member = view(text); });
+  }
+
+  const std::u16string& sourceName() const;  // by which the driver knows it
+
+  // Whether there is a source to ask for members; otherwise the table has those that are made by hand.
+  bool hasSource() const;
+  bool hasSourceOfParameters() const;
+  TableFields::Items fetchFields(IQEParameterValues* parameterValues = nullptr);
+  TableParameters::Items fetchParameters();
+  TableIndexes::Items fetchIndexes();
+  void ensureFields();
+  void ensureParameters();
+  void ensureIndexes();
+  TableFields::Items copiesOf(const TableFields::Items& fields);
+
+  std::int32_t resyncDescription();
+  std::int32_t resyncFields(IQEParameterValues* parameterValues);
+  std::int32_t resyncParameters();
+  std::int32_t resyncIndexes();
+
+  CQEConnection* connection_;  // stays for as long as the table
+  TableDescription table_;
+  std::u16string overriddenQualifiedName_;
+  std::u16string rowsetCommandText_;
+  bool maintainPre9Behaviour_ = false;
+  bool isOffline_ = false;
+  ComPtr<CQEProperties> properties_;
+  TableFields fields_{*this};
+  TableParameters parameters_{*this};
+  TableIndexes indexes_{*this};
+};
+
+// Throws QEException for a table that isn't the engine's.
+Owned<DbTableInfo> TableToDbTableInfo(IQETable* table);
+
+}  // namespace tv

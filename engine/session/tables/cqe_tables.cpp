@@ -1,0 +1,110 @@
+#include "session/tables/cqe_tables.h"
+
+#include <tvplatform/text.h>
+
+#include <unordered_set>
+
+#include "session/cqe_connection.h"
+#include "session/tables/cqe_table.h"
+
+namespace tv {
+
+CQETables::CQETables(CQEConnection& connection)
+    : QEObjectCollectionOf(connection.sessionLink(), {.readOnlyMembers = true, .holdsReferences = false}),
+      connection_(connection) {}
+
+HRESULT CQETables::get__NewEnum(IUnknown** enumerator) {
+  if (!enumerator) return report(E_POINTER);
+  *enumerator = nullptr;
+  return method([&] {
+    fetchAll();
+    return QEObjectCollectionOf::get__NewEnum(enumerator);
+  });
+}
+
+HRESULT CQETables::get_Count(std::int32_t* count) {
+  if (!count) return report(E_POINTER);
+  return method([&] {
+    fetchAll();
+    return QEObjectCollectionOf::get_Count(count);
+  });
+}
+
+HRESULT CQETables::get_Item(VARIANT index, IQETable** table) {
+  if (!table) return report(E_POINTER);
+  *table = nullptr;
+  return method([&] {
+    if (!VariantIsString(index)) {
+      fetchAll();
+      return QEObjectCollectionOf::get_Item(index, table);
+    }
+    const auto found = findOrFetch(std::u16string(VariantGetString(index)));
+    return found ? assignOut(table, found) : report(DISP_E_BADINDEX);
+  });
+}
+
+HRESULT CQETables::Refresh() {
+  removeAllObjects();
+  haveAllTables_ = false;
+  return S_OK;
+}
+
+void CQETables::objectRemoved(IQETable* table) { connection_.removeChild(static_cast<CQETable*>(table)); }
+
+ComPtr<IQETable> CQETables::findKnown(std::u16string_view name) {
+  ComPtr<IQETable> table;
+  QEObjectCollectionOf::get_Item(Variant(name), table.put());
+  return table;
+}
+
+ComPtr<IQETable> CQETables::findOrFetch(const std::u16string& name) {
+  if (auto known = findKnown(name)) return known;
+  Owned<DbTableInfo> record;
+  try {
+    record = connection_.tableSource().fetchTableInfo(name);
+  } catch (const QEException&) {
+    return nullptr;
+  }
+  const auto qualifiedName = textOf(record->qualifiedName);
+  if (qualifiedName.empty()) throw QEException(report(E_UNEXPECTED));
+  if (auto known = findKnown(qualifiedName)) return known;
+  // The driver looks at an alias of its own, too.
+  const auto alias = textOf(record->alias);
+  connection_.tableSource().makeValidAlias(*record, std::u16string(alias.empty() ? textOf(record->name) : alias));
+  return add(std::move(record));
+}
+
+// A closed connection has no list yet: it is asked for again.
+void CQETables::fetchAll() {
+  if (haveAllTables_ || !connection_.dbDll() || !connection_.isOpenNow()) return;
+  std::unordered_set<std::u16string> known;
+  for (std::size_t i = 0; i < size(); ++i) known.insert(getItemName(item(i)));
+  for (Owned<DbTableInfo>& record : connection_.tableSource().fetchTableList())
+    if (!known.contains(std::u16string(textOf(record->qualifiedName)))) add(std::move(record));
+  haveAllTables_ = true;
+}
+
+ComPtr<IQETable> CQETables::findOrAddTable(const Owned<DbTableInfo>& record, bool mayAdd) {
+  const std::u16string name(textOf(record->qualifiedName));
+  const auto isWanted = [&](IQETable* table) {
+    return ask(table, &IQETable::get_Type) == static_cast<QETableTypeEnum>(record->tableType);
+  };
+  if (auto first = findKnown(name)) {
+    if (isWanted(first.get())) return first;
+    for (std::size_t i = 0; i < size(); ++i)
+      if (isWanted(item(i)) && equalNoCase(getItemName(item(i)), name)) return ComPtr<IQETable>(item(i));
+  }
+  if (!mayAdd) throw QEException(report(E_FAIL));
+  return add(record);
+}
+
+ComPtr<IQETable> CQETables::add(Owned<DbTableInfo> record) {
+  if (textOf(record->alias).empty())
+    connection_.tableSource().makeValidAlias(*record, std::u16string(textOf(record->name)));
+  const auto table = make<CQETable>(connection_, *record);
+  connection_.addChild(table.get());
+  addObject(table.get());
+  return table;
+}
+
+}  // namespace tv

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <tvqe/tables.h>
+
+#include "core/collection.h"
+#include "core/getters.h"
+#include "driverkit/records.h"
+
+namespace tv {
+
+class CQEConnection;
+class CQETable;
+
+// The tables of a connection: these and the list itself are its children in the object tree, so they stay
+// for as long as any of them is referenced. A table asked for by name is fetched alone; whatever needs the whole list
+// fetches that once.
+class CQETables final : public QEObjectCollectionOf<TreeObject, IQETables, IQETable> {
+ public:
+  explicit CQETables(CQEConnection& connection);
+
+  HRESULT get__NewEnum(IUnknown** enumerator) override;
+  HRESULT get_Item(VARIANT index, IQETable** table) override;
+  HRESULT get_Count(std::int32_t* count) override;
+  HRESULT Refresh() override;
+
+  // Of the tables that are known already; none when there is no such.
+  ComPtr<IQETable> findKnown(std::u16string_view name);
+  // The known table with the record's qualified name and type. Otherwise a new one, if it may be made.
+  ComPtr<IQETable> findOrAddTable(const Owned<DbTableInfo>& record, bool mayAdd);
+
+ protected:
+  std::u16string getItemName(IQETable* table) const override { return ask(table, &IQETable::get_QualifiedName); }
+  bool findsByName() const override { return true; }
+  void objectRemoved(IQETable* table) override;
+
+ private:
+  void fetchAll();
+  ComPtr<IQETable> findOrFetch(const std::u16string& name);
+  ComPtr<IQETable> add(Owned<DbTableInfo> record);
+
+  CQEConnection& connection_;
+  bool haveAllTables_ = false;
+};
+
+}  // namespace tv

@@ -1,0 +1,101 @@
+#include "session/tables/table_source.h"
+
+#include <algorithm>
+#include <functional>
+
+#include "core/messages.h"
+#include "session/cqe_connection.h"
+#include "session/tables/aliases.h"
+#include "session/tables/driver_names.h"
+
+namespace tv {
+
+DbDll& TableSource::openDriver() {
+  if (!connection_.dbDll()) throw QEException(QE_E_NO_DATABASE_DLL, message::noDatabaseDll);
+  if (!connection_.isOpenNow()) throw QEException(QE_E_CONNECTION_CLOSED, message::connectionIsClosed);
+  return *connection_.dbDll();
+}
+
+// False when the driver has no such operation.
+template <class Operation, class... Arguments>
+bool TableSource::callIfKnown(Operation operation, Arguments&&... arguments) {
+  DbDll& driver = openDriver();
+  Owned<DbErrorInfo> error;
+  const DbErr status = std::invoke(operation, driver, connection_.logonHandle(), arguments..., &error);
+  if (status == DbErr_NotImplemented) return false;
+  ThrowIfFailed(ReportDriverError(connection_.session(), status, error));
+  return true;
+}
+
+template <class Operation, class... Arguments>
+void TableSource::call(Operation operation, Arguments&&... arguments) {
+  if (!callIfKnown(operation, arguments...))
+    throw QEException(ReportDriverError(connection_.session(), DbErr_NotImplemented, nullptr));
+}
+
+std::vector<Owned<DbTableInfo>> TableSource::fetchTableList() {
+  const Owned<DbFetchTableOptions> everyTable;
+  std::vector<Owned<DbTableInfo>> tables;
+  call(&DbDll::DbFetchTableList, everyTable.get(), nullptr, false, tables);
+  return tables;
+}
+
+Owned<DbTableInfo> TableSource::fetchTableInfo(const std::u16string& name, const DbFetchTableInfoOptions& options) {
+  std::optional<Owned<DbTableInfo>> table;
+  call(&DbDll::DbFetchTableInfo, name, options, table);
+  if (!table) throw QEException(connection_.report(E_FAIL));
+  return *std::move(table);
+}
+
+std::vector<Owned<DbFieldInfo>> TableSource::fetchTableFields(const DbTableInfo& table,
+                                                              IQEParameterValues* parameterValues) {
+  if (parameterValues) throw QEException(connection_.report(E_NOTIMPL));  // comes with parameter values
+  std::vector<Owned<DbFieldInfo>> fields;
+  call(&DbDll::DbFetchTableFields, table, 0, nullptr, nullptr, fields);
+  NameUnnamedDriverFields(fields);
+  MakeDriverFieldNamesUnique(fields);
+  return fields;
+}
+
+std::vector<Owned<DbParameterInfo>> TableSource::fetchTableParameters(const DbTableInfo& table) {
+  std::vector<Owned<DbParameterInfo>> parameters;
+  callIfKnown(&DbDll::DbFetchTableParameters, table, parameters);
+  NameUnnamedDriverParameters(parameters);
+  return parameters;
+}
+
+std::vector<Owned<DbIndexInfo>> TableSource::fetchTableIndexes(const DbTableInfo& table) {
+  std::vector<Owned<DbIndexInfo>> indexes;
+  callIfKnown(&DbDll::DbFetchTableIndexes, table, indexes);
+  return indexes;
+}
+
+std::optional<std::vector<ChildTable>> TableSource::fetchChildTables(const DbTableInfo& table) {
+  std::vector<Owned<DbTableInfo>> tables;
+  std::vector<std::vector<Owned<DbFieldInfo>>> fields;
+  if (!callIfKnown(&DbDll::DbFetchChildTableAndFieldList, table, tables, fields)) return std::nullopt;
+  std::vector<ChildTable> children;
+  for (std::size_t i = 0; i < std::min(tables.size(), fields.size()); ++i) {
+    NameUnnamedDriverFields(fields[i]);
+    MakeDriverFieldNamesUnique(fields[i]);
+    children.push_back({std::move(tables[i]), std::move(fields[i])});
+  }
+  return children;
+}
+
+// Needs no logon.
+std::optional<std::u16string> TableSource::checkAliasWithDriver(const DbTableInfo& table) {
+  std::u16string suggestion;
+  if (!connection_.dbDll() || connection_.dbDll()->DbCheckValidAlias(table, suggestion) != DbErr_NoError)
+    return std::nullopt;
+  return suggestion.empty() ? std::u16string(textOf(table.alias)) : suggestion;
+}
+
+void TableSource::makeValidAlias(DbTableInfo& table, const std::u16string& text) {
+  if (text.empty()) return;
+  setText(table.alias, text);
+  const auto wanted = checkAliasWithDriver(table);
+  if (wanted != text) setText(table.alias, wanted ? *wanted : MakeValidTableAlias(text));
+}
+
+}  // namespace tv

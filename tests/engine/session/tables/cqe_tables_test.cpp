@@ -1,0 +1,105 @@
+#include "session/tables/cqe_tables.h"
+
+#include "engine/session/tables/tables_fixture.h"
+
+namespace tv {
+namespace {
+
+struct Tables : TablesTest {
+  Tables() {
+    driver->tables = {{u"Orders", {{u"Id", QEInt32sValue}}}, {u"Order Details", {{u"Id", QEInt32sValue}}}};
+    driver->forgetCalls();
+  }
+  CQETables& list() { return engineObject<CQEConnection>(connection.get())->tables(); }
+};
+
+TEST_F(Tables, TableAskedForByNameIsFetchedAlone) {
+  const auto orders = table(u"Orders");
+  ASSERT_TRUE(orders);
+  EXPECT_EQ(table(u"  ORDERS "), orders);
+  EXPECT_EQ(driver->countCalls("DbFetchTableInfoEx"), 1);
+  EXPECT_EQ(driver->countCalls("DbFetchTableList"), 0);
+
+  EXPECT_EQ(names(tables()), (Names{u"Orders", u"Order Details"}));
+  EXPECT_EQ(driver->countCalls("DbFetchTableList"), 1);
+  EXPECT_EQ(item<IQETable>(tables(), Variant(0)), orders);
+}
+
+TEST_F(Tables, UnknownNameIsNoPlaceInTheList) {
+  ComPtr<IQETable> none;
+  EXPECT_EQ(tables()->get_Item(Variant(u"Customers"), none.put()), DISP_E_BADINDEX);
+  EXPECT_EQ(tables()->get_Item(Variant(2), none.put()), DISP_E_BADINDEX);
+  EXPECT_EQ(tables()->get_Item(Variant(1.5), none.put()), E_INVALIDARG);
+}
+
+TEST_F(Tables, ClosedConnectionHasNoTablesYet) {
+  connection->Close();
+  EXPECT_EQ(names(tables()), Names{});
+  connection->Open(QEOpenConnection_Default);
+  EXPECT_EQ(names(tables()).size(), 2u);
+}
+
+TEST_F(Tables, HostsCantAddOrRemove) {
+  EXPECT_EQ(tables()->Add(makeTable(u"Mine").get()), QE_E_READ_ONLY);
+  EXPECT_EQ(tables()->Remove(Variant(0)), QE_E_READ_ONLY);
+  EXPECT_EQ(errorText(), u"This property is currently in a read-only state and cannot be modified.");
+  EXPECT_EQ(names(tables()).size(), 2u);
+}
+
+TEST_F(Tables, TablesThatDifferInCaseAreAllListed) {
+  driver->tables = {{u"T", {{u"A"}}}, {u"t", {{u"B"}}}};
+  const auto upper = table(u"T");
+  EXPECT_EQ(names(tables()), (Names{u"T", u"t"}));
+  EXPECT_EQ(table(u"T"), upper);
+  EXPECT_EQ(names(ask(table(u"t").get(), &IQETable::get_Fields)), Names{u"B"});
+}
+
+TEST_F(Tables, RefreshLeavesWhatHostsHold) {
+  auto orders = table(u"Orders");
+  auto field = item<IQEField>(ask(orders.get(), &IQETable::get_Fields), Variant(0));
+  EXPECT_EQ(tables()->Refresh(), S_OK);
+  EXPECT_EQ(names(ask(orders.get(), &IQETable::get_Fields)), Names{u"Id"});
+  EXPECT_NE(table(u"Orders"), orders);
+  orders.reset();
+  EXPECT_EQ(ask(field.get(), &IQEField::get_FullName), u"Orders.Id");
+}
+
+TEST_F(Tables, EverythingEndsWithTheLastReference) {
+  const std::int32_t before = ModuleUse::count();
+  {
+    const auto other = secondConnection();
+    other->Open(QEOpenConnection_Default);
+    const auto list = ask(other.get(), &IQEConnection::get_Tables);
+    auto orders = item<IQETable>(list, Variant(u"Orders"));
+    const auto fields = ask(orders.get(), &IQETable::get_Fields);
+    list->Refresh();
+    orders.reset();
+    // The list outlives the table that it came from.
+    EXPECT_EQ(names(fields), Names{});
+  }
+  EXPECT_EQ(ModuleUse::count(), before);
+}
+
+TEST_F(Tables, DefaultAliasCostsOneCall) {
+  EXPECT_EQ(ask(item<IQETable>(tables(), Variant(1)).get(), &IQETable::get_Alias), u"Suggested");
+  EXPECT_EQ(driver->countCalls("DbCheckValidAlias"), 2);  // for two tables
+}
+
+TEST_F(Tables, RecordsFindTheirTableByNameAndType) {
+  const auto record = [](const char16_t* name, std::uint32_t type) {
+    Owned<DbTableInfo> record;
+    setText(record->name, name);
+    setText(record->qualifiedName, name);
+    record->tableType = type;
+    return record;
+  };
+  EXPECT_THROW(list().findOrAddTable(record(u"Orders", 1), false), QEException);
+  const auto base = list().findOrAddTable(record(u"Orders", 1), true);
+  const auto synonym = list().findOrAddTable(record(u"Orders", 4), true);
+  EXPECT_NE(base, synonym);
+  EXPECT_EQ(list().findOrAddTable(record(u"orders", 4), true), synonym);
+  EXPECT_EQ(list().size(), 2u);
+}
+
+}  // namespace
+}  // namespace tv
