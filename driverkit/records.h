@@ -6,6 +6,7 @@
 #include <concepts>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -135,6 +136,15 @@ std::vector<R*> pointersTo(std::vector<Owned<R>>& records) {
   std::vector<R*> pointers;
   pointers.reserve(records.size());
   for (Owned<R>& record : records) pointers.push_back(record.get());
+  return pointers;
+}
+
+// Null for a record that is missing.
+template <class R>
+std::vector<R*> pointersTo(std::vector<std::optional<Owned<R>>>& records) {
+  std::vector<R*> pointers;
+  pointers.reserve(records.size());
+  for (auto& record : records) pointers.push_back(record ? record->get() : nullptr);
   return pointers;
 }
 

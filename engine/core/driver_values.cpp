@@ -4,12 +4,16 @@
 
 #include "core/cqe_range_value.h"
 #include "core/errors.h"
+#include "core/parameter_description.h"
 #include "core/variants.h"
 #include "driver/value_conversion.h"
 
 namespace tv {
 
 namespace {
+
+// Ranges and parameters of a host may hold themselves.
+constexpr int maximumDepth = 64;
 
 bool isList(const VARIANT& value) { return VariantIsArray(value) && !VariantIsByteArray(value); }
 
@@ -20,19 +24,23 @@ std::uint32_t commonType(const Range& values) {
   return typed == std::end(values) ? QEUnknownValue : (*typed)->valueType;
 }
 
-// Converts values that belong together.
+// One conversion; a failure ends it.
 class ToDriver {
  public:
-  ToDriver(const SessionRef& session, const ValueReferences* references) : session_(session), references_(references) {}
+  ToDriver(const SessionRef& session, const ValueReferences* references, IQEParameterValues* parameterValues)
+      : session_(session), references_(references), parameterValues_(parameterValues) {}
 
-  Owned<DbValue> convert(const VARIANT& value) const {
-    if (isList(value)) return convertList(VariantGetArray(value));
-    if (VariantIsInterface(value)) return convertObject(value);
-    return convertSingle(value);
+  Owned<DbValue> convert(const VARIANT& value) {
+    if (++depth_ > maximumDepth) throw QEException(E_INVALIDARG);
+    Owned<DbValue> converted = isList(value)               ? convertList(VariantGetArray(value))
+                               : VariantIsInterface(value) ? convertObject(value)
+                                                           : convertSingle(value);
+    --depth_;
+    return converted;
   }
 
  private:
-  Owned<DbValue> convertList(SAFEARRAY* array) const {
+  Owned<DbValue> convertList(SAFEARRAY* array) {
     std::vector<Owned<DbValue>> items;
     for (const VARIANT& element : SafeArrayElements(array)) items.push_back(convert(element));
     if (items.empty()) return {};
@@ -41,16 +49,17 @@ class ToDriver {
     return makeListValue(type, std::move(items));
   }
 
-  Owned<DbValue> convertObject(const VARIANT& value) const {
+  Owned<DbValue> convertObject(const VARIANT& value) {
     IUnknown* const object = VariantGetInterface(value);
     if (!object) return {};
     if (const auto range = query<IQERangeValue>(object)) return convertRange(range.get());
+    if (const auto parameter = query<IQEParameter>(object)) return convertParameter(parameter.get());
     Owned<DbValue> converted;
     if (references_ && references_->toDriverValue(object, converted)) return converted;
     return convertSingle(value);
   }
 
-  Owned<DbValue> convertRange(IQERangeValue* range) const {
+  Owned<DbValue> convertRange(IQERangeValue* range) {
     const RangeEnd start = startOf(range);
     const RangeEnd end = endOf(range);
     const Owned<DbValue> ends[] = {convert(start.value), convert(end.value)};
@@ -61,6 +70,15 @@ class ToDriver {
                                                              ends[1].get(), end.isInclusive));
   }
 
+  Owned<DbValue> convertParameter(IQEParameter* parameter) {
+    Variant current;
+    if (parameterValues_ && parameterValues_->get_Value(Variant(parameter), &current) == S_OK && current.vt != VT_EMPTY)
+      return convert(current);
+    Owned<DbValue> converted;
+    SetDbValueParameter(*converted, ParameterToDbParameterInfo(parameter, session_).get());
+    return converted;
+  }
+
   Owned<DbValue> convertSingle(const VARIANT& value) const {
     Owned<DbValue> converted;
     const DbErr status = VariantToDbValue(value, converted);
@@ -69,7 +87,9 @@ class ToDriver {
   }
 
   const SessionRef& session_;
-  const ValueReferences* references_;
+  const ValueReferences* const references_;
+  IQEParameterValues* const parameterValues_;
+  int depth_ = 0;
 };
 
 Variant fieldName(const DbFieldInfo& field) {
@@ -100,8 +120,20 @@ Variant convertList(const DbValueList& list, const SessionRef& session) {
 }  // namespace
 
 Owned<DbValue> RangeValueToDriverValues(const VARIANT& value, const SessionRef& session,
-                                        const ValueReferences* references) {
-  return ToDriver(session, references).convert(value);
+                                        const ValueReferences* references, IQEParameterValues* parameterValues) {
+  try {
+    return ToDriver(session, references, parameterValues).convert(value);
+  } catch (const ResultError& error) {
+    throw QEException(error.result());
+  }
+}
+
+std::optional<Owned<DbValue>> toDriverValueIfPossible(const VARIANT& value, const SessionRef& session) {
+  try {
+    return RangeValueToDriverValues(value, session);
+  } catch (const QEException&) {
+    return std::nullopt;
+  }
 }
 
 Variant DriverValueToVariant(const DbValue& value, const SessionRef& session) {

@@ -99,16 +99,6 @@ bool isSame(const Value& left, const Value& right, QEValueTypeEnum) {
   return left == right;
 }
 
-template <class Convert>
-auto convertIfPossible(const Convert& convert) -> decltype(convert()) {
-  try {
-    return convert();
-  } catch (const QEException&) {
-  } catch (const ResultError&) {
-  }
-  return {};
-}
-
 }  // namespace
 
 bool ParameterDescription::operator==(const ParameterDescription& other) const {
@@ -130,8 +120,12 @@ ParameterDescription describe(const DbParameterInfo& record, const SessionRef& s
     else if constexpr (std::is_same_v<Member, bool>) result.*member = record.*field == 1;
     else result.*member = static_cast<Member>(record.*field);
   });
-  if (record.defaultValue)
-    result.defaultValue = convertIfPossible([&] { return DriverValueToVariant(*record.defaultValue, session); });
+  if (!record.defaultValue) return result;
+  try {
+    result.defaultValue = DriverValueToVariant(*record.defaultValue, session);
+  } catch (const QEException&) {
+    // Reported; the parameter can be used without one.
+  }
   return result;
 }
 
@@ -143,14 +137,14 @@ Owned<DbParameterInfo> ParameterToDbParameterInfo(IQEParameter* parameter, const
     if constexpr (std::is_same_v<Field, char16_t*>) setText((*record).*field, source.*member);
     else (*record).*field = static_cast<Field>(source.*member);
   });
-  if (source.defaultValue.vt == VT_EMPTY) return record;
-  Owned<DbValue> value = convertIfPossible([&] { return RangeValueToDriverValues(source.defaultValue, session); });
-  if (value->data) record->defaultValue = value.release();
+  auto value = toDriverValueIfPossible(source.defaultValue, session);
+  if (value && (*value)->data) record->defaultValue = value->release();
   return record;
 }
 
 Variant copyDefaultValue(const VARIANT& value, const SessionRef& session) {
-  return convertIfPossible([&] { return DriverValueToVariant(*RangeValueToDriverValues(value, session), session); });
+  const auto record = toDriverValueIfPossible(value, session);
+  return record ? DriverValueToVariant(**record, session) : Variant();
 }
 
 }  // namespace tv

@@ -17,6 +17,8 @@
 #include "driver/search_path.h"
 #include "session/cqe_connection.h"
 #include "session/cqe_connections.h"
+#include "session/tables/cqe_parameter_values.h"
+#include "session/tables/cqe_parameters.h"
 #include "session/tables/cqe_summary_field.h"
 
 namespace tv {
@@ -294,6 +296,18 @@ HRESULT CQESession::CreateRangeValue(IQERangeValue** range) {
 
 HRESULT CQESession::CreateSummaryField(IQESummaryField** field) {
   return create(field, [&] { return make<CQESummaryField>(SessionLink::counted(this)); });
+}
+
+HRESULT CQESession::CreateParameters(IQEParameters** parameters) {
+  return create(parameters, [&] { return make<CQEParameters>(SessionLink::counted(this)); });
+}
+
+HRESULT CQESession::CreateParameterValue(IQEParameterValue** value) {
+  return create(value, [&] { return make<CQEParameterValue>(SessionLink::counted(this)); });
+}
+
+HRESULT CQESession::CreateParameterValues(IQEParameterValues** values) {
+  return create(values, [&] { return make<CQEParameterValues>(SessionLink::counted(this)); });
 }
 
 HRESULT CQESession::get_Errors(IQEErrors** errors) {

@@ -40,6 +40,9 @@ class CQESession : public SessionContext, public EngineObject<IQESession> {
   HRESULT CreateRangeValue(IQERangeValue** range) override;
   HRESULT CreateSummaryField(IQESummaryField** field) override;
   HRESULT CreateConnections(IQEConnections** connections) override;
+  HRESULT CreateParameters(IQEParameters** parameters) override;
+  HRESULT CreateParameterValue(IQEParameterValue** value) override;
+  HRESULT CreateParameterValues(IQEParameterValues** values) override;
   HRESULT get_Errors(IQEErrors** errors) override;
   HRESULT NewDatabaseDllInstalled() override;
   HRESULT put_EnterpriseSessionManager(IUnknown* manager) override;
@@ -53,9 +56,6 @@ class CQESession : public SessionContext, public EngineObject<IQESession> {
   HRESULT CreateLink(IQELink**) override { return report(E_NOTIMPL); }
   HRESULT CreateSessionSaver(IQESessionSaver**) override { return report(E_NOTIMPL); }
   HRESULT CreateSessionLoader(IQESessionLoader**) override { return report(E_NOTIMPL); }
-  HRESULT CreateParameterValue(IQEParameterValue**) override { return report(E_NOTIMPL); }
-  HRESULT CreateParameterValues(IQEParameterValues**) override { return report(E_NOTIMPL); }
-  HRESULT CreateParameters(IQEParameters**) override { return report(E_NOTIMPL); }
   HRESULT CreateTopNInfo(IQETopNInfo**) override { return report(E_NOTIMPL); }
   HRESULT LoadRowset(VARIANT, QESaveFormatEnum, IQERowset**) override { return report(E_NOTIMPL); }
   HRESULT CreateSemlarViewConnection(BSTR, IQEConnection**) override { return report(E_NOTIMPL); }

@@ -1,0 +1,36 @@
+#include "session/tables/cqe_parameter_value.h"
+
+#include "core/value_types.h"
+
+namespace tv {
+
+CQEParameterValue::CQEParameterValue(SessionLink session, IQEParameter* parameter, const VARIANT& value)
+    : EngineObject(std::move(session)), parameter_(parameter) {
+  CQEParameterValue::put_Value(value);
+}
+
+HRESULT CQEParameterValue::get_Parameter(IQEParameter** parameter) {
+  if (!parameter) return report(E_POINTER);
+  *parameter = nullptr;
+  return parameter_ ? assignOut(parameter, parameter_) : report(E_FAIL);
+}
+
+HRESULT CQEParameterValue::put_Parameter(IQEParameter* parameter) {
+  if (!parameter) return report(E_POINTER);
+  parameter_ = ComPtr<IQEParameter>(parameter);
+  return S_OK;
+}
+
+HRESULT CQEParameterValue::put_Value(VARIANT value) {
+  return method([&] {
+    Variant copy;
+    // What a by-reference value points to is gone after the call.
+    ThrowIfFailed(VariantCopyInd(&copy, &value));
+    value_.clear();
+    QEValueTypeEnum type = QEUnknownValue;
+    if (parameter_ && FAILED(parameter_->get_DataType(&type))) type = QEUnknownValue;
+    value_ = type == QEUnknownValue ? std::move(copy) : ConvertRangeValue(type, std::move(copy));
+  });
+}
+
+}  // namespace tv

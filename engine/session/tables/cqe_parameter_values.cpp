@@ -1,0 +1,107 @@
+#include "session/tables/cqe_parameter_values.h"
+
+#include <tvqe/tables.h>
+
+#include "core/driver_values.h"
+#include "core/parameter_description.h"
+
+namespace tv {
+
+namespace {
+
+ComPtr<IQEParameter> parameterOf(IQEParameterValue* value) {
+  ComPtr<IQEParameter> parameter;
+  value->get_Parameter(parameter.put());
+  return parameter;
+}
+
+Variant toVariant(const std::vector<ComPtr<IQEParameterValue>>& values) {
+  std::vector<IUnknown*> objects;
+  for (const auto& value : values) objects.push_back(value.get());
+  if (objects.empty()) return {};
+  return objects.size() == 1 ? Variant(objects.front()) : Variant(InterfaceVectorToSafeArray(objects), VT_UNKNOWN);
+}
+
+}  // namespace
+
+std::u16string CQEParameterValues::getItemName(IQEParameterValue* value) const {
+  const auto parameter = parameterOf(value);
+  Bstr name;
+  if (parameter) parameter->get_Name(name.put());
+  return name.str();
+}
+
+IQEParameterValue* CQEParameterValues::valueFor(IQEParameter* parameter) const {
+  for (std::size_t i = 0; i < size(); ++i)
+    if (isSameObject(parameterOf(item(i)).get(), parameter)) return item(i);
+  return nullptr;
+}
+
+HRESULT CQEParameterValues::GetNthParameter(std::int32_t index, IQEParameter** parameter) {
+  ComPtr<IQEParameterValue> value;
+  const HRESULT result = get_Item(Variant(index), value.put());
+  return FAILED(result) ? result : value->get_Parameter(parameter);
+}
+
+HRESULT CQEParameterValues::Add(IQEParameter* parameter, VARIANT value) {
+  if (!parameter) return report(E_POINTER);
+  if (IQEParameterValue* const present = valueFor(parameter)) return present->put_Value(value);
+  return method([&] { addObject(make<CQEParameterValue>(sessionLink(), parameter, value).get()); });
+}
+
+HRESULT CQEParameterValues::Remove(VARIANT index) {
+  const auto parameter = query<IQEParameter>(VariantGetInterface(index));
+  if (!parameter) return QEObjectCollectionWithNameLookup::Remove(index);
+  IQEParameterValue* const value = valueFor(parameter.get());
+  return value ? removeObject(value) : report(DISP_E_BADINDEX);
+}
+
+HRESULT CQEParameterValues::getParameterValue(VARIANT index, IQEParameterValue** value) {
+  if (!value) return report(E_POINTER);
+  *value = nullptr;
+  const auto parameter = query<IQEParameter>(VariantGetInterface(index));
+  if (!parameter) return get_Item(index, value);
+  const ComPtr<IQEParameterValue> found(valueFor(parameter.get()));
+  return found ? assignOut(value, found) : report(DISP_E_BADINDEX);
+}
+
+HRESULT CQEParameterValues::get_Value(VARIANT index, VARIANT* value) {
+  if (!value) return report(E_POINTER);
+  ComPtr<IQEParameterValue> found;
+  const HRESULT result = getParameterValue(index, found.put());
+  return FAILED(result) ? result : found->get_Value(value);
+}
+
+DriverParameterValues ParameterValuesToDriver(IQEParameterValues* values, const SessionRef& session) {
+  DriverParameterValues records;
+  for (const auto& item : itemsOf<IQEParameterValue>(values)) {
+    ComPtr<IQEParameter> parameter;
+    ThrowIfFailed(item->get_Parameter(parameter.put()));
+    if (!parameter) throw QEException(ReportError(session, E_UNEXPECTED));
+    records.parameters.push_back(ParameterToDbParameterInfo(parameter.get(), session));
+
+    auto& record = records.values.emplace_back();
+    const std::uint32_t direction = records.parameters.back()->direction;
+    if (direction != QEInputParameter && direction != QEInputOutputParameter) continue;
+    Variant value;
+    if (SUCCEEDED(item->get_Value(&value))) record = toDriverValueIfPossible(value, session);
+  }
+  return records;
+}
+
+Variant ParameterValuesToVariant(IQEParameterValues* values) { return toVariant(itemsOf<IQEParameterValue>(values)); }
+
+Variant MakeParameterValues(IQETable* table, const SessionLink& session) {
+  if (!table) throw QEException(ReportError(session.lock(), E_POINTER));
+  ComPtr<IQEParameters> parameters;
+  ThrowIfFailed(table->get_Parameters(parameters.put()));
+  std::vector<ComPtr<IQEParameterValue>> values;
+  for (const auto& parameter : itemsOf<IQEParameter>(parameters.get())) {
+    Variant value;
+    parameter->get_DefaultValue(&value);
+    values.emplace_back(make<CQEParameterValue>(session, parameter.get(), value));
+  }
+  return toVariant(values);
+}
+
+}  // namespace tv

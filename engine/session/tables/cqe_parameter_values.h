@@ -1,0 +1,46 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "core/collection.h"
+#include "driverkit/records.h"
+#include "session/tables/cqe_parameter_value.h"
+
+namespace tv {
+
+// Values for parameters. Each is found by its place, by its parameter, or by the parameter's name, which
+// those of two tables may share.
+class CQEParameterValues final : public QEObjectCollectionWithNameLookup<IQEParameterValues, IQEParameterValue> {
+ public:
+  explicit CQEParameterValues(SessionLink session)
+      : QEObjectCollectionWithNameLookup(std::move(session), {.allowDuplicateNames = true}) {}
+
+  HRESULT GetNthParameter(std::int32_t index, IQEParameter** parameter) override;
+  HRESULT Add(IQEParameter* parameter, VARIANT value) override;
+  HRESULT Remove(VARIANT index) override;
+  HRESULT get_Value(VARIANT index, VARIANT* value) override;
+
+  // The index may also be the parameter.
+  HRESULT getParameterValue(VARIANT index, IQEParameterValue** value);
+
+ protected:
+  std::u16string getItemName(IQEParameterValue* value) const override;
+
+ private:
+  IQEParameterValue* valueFor(IQEParameter* parameter) const;
+};
+
+// What a driver gets: parallel lists, in which only inputs have values.
+struct DriverParameterValues {
+  std::vector<Owned<DbParameterInfo>> parameters;
+  std::vector<std::optional<Owned<DbValue>>> values;
+};
+DriverParameterValues ParameterValuesToDriver(IQEParameterValues* values, const SessionRef& session);
+
+// The values in one: empty for none, the object itself for one, an array of objects for more.
+Variant ParameterValuesToVariant(IQEParameterValues* values);
+// The same of the default values of a table's parameters.
+Variant MakeParameterValues(IQETable* table, const SessionLink& session);
+
+}  // namespace tv
