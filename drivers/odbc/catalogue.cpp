@@ -167,11 +167,11 @@ void Catalogue::listProcedures(const Wanted& wanted, std::vector<Owned<DbTableIn
   Statement statement(source_);
   statement.callWithTexts(SQLProceduresW, SQLProcedures, orAny(wanted.pattern.catalog), orAny(wanted.pattern.schema),
                           orAny(wanted.pattern.name));
+  std::set<std::u16string> known;
   while ((!wanted.maximum || tables.size() < wanted.maximum) && statement.fetch()) {
     TableName procedure{textOr(statement.text(1)), textOr(statement.text(2)), textOr(statement.text(3))};
     if (levels_.hasSchemas && !std::ranges::count(userSchemas, procedure.schema)) continue;
-    const std::u16string qualifiedName = procedure.qualifiedName();
-    const bool isOverload = !tables.empty() && textOf(tables.back()->qualifiedName) == qualifiedName;
+    const bool isOverload = !known.insert(procedure.qualifiedName()).second;
     if (!isOverload) tables.push_back(describe(procedure, storedProcedure, textOr(statement.text(7))));
   }
 }

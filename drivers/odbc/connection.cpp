@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <deque>
-#include <ranges>
 
 #include "odbc/capabilities.h"
 #include "odbc/logon.h"
@@ -122,16 +121,8 @@ std::unique_ptr<DriverRowset> Connection::executeQuery(const DriverQuery& query)
 
   const auto isWanted = [&](std::size_t flag) { return query.options && query.options->flags[flag] == 1; };
   const bool scrolls = (isWanted(scrollableCursorRequired) || isWanted(bookmarksRequired)) && canScroll(*source_);
-  const auto statement = std::make_shared<Statement>(source_);
+  std::shared_ptr<Statement> statement = startStatement();
   statement->trySetAttribute(SQL_ATTR_CURSOR_TYPE, scrolls ? SQL_CURSOR_STATIC : SQL_CURSOR_FORWARD_ONLY);
-  if (query.options && query.options->maximumRecords) {
-    statement->trySetAttribute(SQL_ATTR_MAX_ROWS, query.options->maximumRecords);
-  }
-  {
-    const std::lock_guard lock(executingMutex_);
-    executing_ = statement;
-  }
-  run(*statement, sql, query);
 
   Rowset::Options options;
   options.scrolls = scrolls;
@@ -141,10 +132,20 @@ std::unique_ptr<DriverRowset> Connection::executeQuery(const DriverQuery& query)
     for (const DbFieldInfo* field : std::span(query.definition->fields, query.definition->fieldCount)) {
       options.types.push_back(field->valueType);
     }
-  } else if (!scrolls && source_->hasLooseTypes()) {
-    options.types = expressionTypes(*statement, sql.text);
+  }
+  if (options.maximumRecords) statement->trySetAttribute(SQL_ATTR_MAX_ROWS, options.maximumRecords);
+  if (!hasDefinition && !scrolls && source_->hasLooseTypes()) {
+    options.types = runForTypes(statement, sql.text);
+  } else {
+    run(*statement, sql, query);
   }
   return std::make_unique<Rowset>(statement, options);
+}
+
+std::shared_ptr<Statement> Connection::startStatement() {
+  auto statement = std::make_shared<Statement>(source_);
+  const std::lock_guard lock(executingMutex_);
+  return executing_ = std::move(statement);
 }
 
 void Connection::run(Statement& statement, const SqlStatement& sql, const DriverQuery& query) {
@@ -164,22 +165,38 @@ void Connection::run(Statement& statement, const SqlStatement& sql, const Driver
   }
 }
 
-// A source with loose types knows an expression's only from its first row, and its driver tells it only
-// when rows come all at once.
-std::vector<std::uint32_t> Connection::expressionTypes(Statement& statement, const std::u16string& text) {
-  const std::size_t count = statement.columnCount();
-  const auto isExpression = [&](std::size_t i) { return statement.attributeText(i + 1, SQL_DESC_TABLE_NAME).empty(); };
-  const bool isQuery = equalNoCase(trim(text).substr(0, 6), u"SELECT");
-  std::vector<std::uint32_t> types(count, QEUnknownValue);
-  if (!isQuery || std::ranges::none_of(std::views::iota(std::size_t{0}, count), isExpression)) return types;
+// A source with loose types knows an expression's only from a row, and its driver tells it only of rows
+// that it reads at once. Results with expressions are mostly short enough to be read so; of a longer one
+// that gives the types, and the rows come one by one.
+std::vector<std::uint32_t> Connection::runForTypes(std::shared_ptr<Statement>& statement, const std::u16string& text) {
+  constexpr SQLULEN rowsAtOnce = 1000;
+  statement->prepare(text);
+  statement->describe();
+  bool hasExpression = false;
+  for (std::size_t i = 1; i <= statement->columnCount(); ++i) {
+    hasExpression |= statement->attributeText(i, SQL_DESC_TABLE_NAME).empty();
+  }
+  const bool canRunTwice = equalNoCase(trim(text).substr(0, 6), u"SELECT");
+  if (!hasExpression || !canRunTwice) {
+    statement->execute();
+    return {};
+  }
 
-  Statement firstRow(source_);
-  firstRow.setAttribute(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_STATIC);
-  firstRow.setAttribute(SQL_ATTR_MAX_ROWS, 1);
-  firstRow.prepare(text);
-  firstRow.execute();
-  for (std::size_t i = 0; i < count; ++i) {
-    if (isExpression(i)) types[i] = Column(firstRow, i + 1, QEUnknownValue).describe()->valueType;
+  std::shared_ptr<Statement> firstRows = startStatement();
+  firstRows->setAttribute(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_STATIC);
+  firstRows->setAttribute(SQL_ATTR_MAX_ROWS, rowsAtOnce);
+  firstRows->prepare(text);
+  firstRows->execute();
+  std::vector<std::uint32_t> types;
+  for (std::size_t i = 1; i <= firstRows->columnCount(); ++i) {
+    types.push_back(Column(*firstRows, i, QEUnknownValue).describe()->valueType);
+  }
+  const auto goTo = [&](SQLLEN row) { return firstRows->call(SQLFetchScroll, SQLSMALLINT{SQL_FETCH_ABSOLUTE}, row); };
+  if (goTo(rowsAtOnce) == SQL_NO_DATA) {
+    goTo(0);  // before the first row
+    statement = std::move(firstRows);
+  } else {
+    statement->execute();
   }
   return types;
 }
@@ -208,11 +225,15 @@ void Connection::parseExpressionOnServer(DbFieldInfo& field, std::span<DbTableIn
     const std::u16string_view alias = textOf(table->alias);
     if (!alias.empty()) text += u" " + quoteIdentifier(dialect_, alias);
   }
-  Statement statement(source_);
-  statement.prepare(text);
-  statement.describe();
-  if (statement.columnCount() != 1) throw DriverError(queryFailed, u"The expression doesn't give one value.");
-  const Owned<DbFieldInfo> description = Column(statement, 1, QEUnknownValue).describe();
+  std::shared_ptr<Statement> statement = startStatement();
+  if (source_->hasLooseTypes()) {
+    runForTypes(statement, text);
+  } else {
+    statement->prepare(text);
+    statement->describe();
+  }
+  if (statement->columnCount() != 1) throw DriverError(queryFailed, u"The expression doesn't give one value.");
+  const Owned<DbFieldInfo> description = Column(*statement, 1, QEUnknownValue).describe();
   field.valueType = description->valueType;
   field.fieldSize = description->fieldSize;
   field.attributes = description->attributes;

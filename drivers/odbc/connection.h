@@ -46,7 +46,9 @@ class Connection final : public DriverConnection {
   const Source* source() const { return source_.get(); }
 
  private:
-  std::vector<std::uint32_t> expressionTypes(Statement& statement, const std::u16string& text);
+  std::shared_ptr<Statement> startStatement();
+  // Gives the types of the result's columns; none where the statement tells them itself.
+  std::vector<std::uint32_t> runForTypes(std::shared_ptr<Statement>& statement, const std::u16string& text);
   void run(Statement& statement, const SqlStatement& sql, const DriverQuery& query);
 
   std::shared_ptr<Source> source_;

@@ -192,7 +192,7 @@ void Logon::add(std::u16string_view name, std::u16string_view text) {
 
 void Logon::addConnectionString(std::u16string_view text) {
   for (std::size_t end = text.find(u'='); end != text.npos; end = text.find(u'=')) {
-    const std::u16string_view name = text.substr(0, end);
+    const std::u16string_view name = text.substr(0, end).substr(text.rfind(u';', end) + 1);
     text = trimLeft(text.substr(end + 1));
     const bool isQuoted = text.starts_with(u'{');
     const std::u16string quotedValue = isQuoted ? takeQuoted(text) : std::u16string();
@@ -249,7 +249,7 @@ void Logon::suitDriver() {
 
   if (const auto file = keywords_.find(u"DATABASE"); file != keywords_.end()) file->second = sqliteUri(file->second);
   for (const auto& [name, text] : keywords_) {
-    if (name != u"DRIVER" && inBraces(text) != text) refuse(u"The driver can't take the value of " + name + u".");
+    if (inBraces(text) != text) refuse(u"The driver can't take the value of " + name + u".");
   }
 }
 

@@ -72,7 +72,7 @@ void Source::close() {
   const std::lock_guard lock(calls_);
   if (!isOpen_) return;
   isOpen_ = false;
-  for (Statement* statement : statements_) statement->handle_ = {};
+  for (Statement* statement : statements_) statement->free();
   SQLDisconnect(connection_.get());
 }
 

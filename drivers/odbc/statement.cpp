@@ -19,6 +19,11 @@ Statement::Statement(std::shared_ptr<Source> source) : source_(std::move(source)
 Statement::~Statement() {
   const std::lock_guard lock(source_->calls_);
   source_->statements_.erase(this);
+  free();
+}
+
+void Statement::free() {
+  const std::lock_guard lock(handleMutex_);
   handle_ = {};
 }
 
@@ -126,7 +131,8 @@ void Statement::cancel() {
   isCanceled_ = true;
   // Drivers are at their weakest when a cancel meets the end of a call, so a short one may end by itself.
   if (const std::unique_lock idle(call_, 50ms); idle) return;
-  SQLCancel(handle_.get());
+  const std::lock_guard lock(handleMutex_);
+  if (handle_.get()) SQLCancel(handle_.get());
 }
 
 }  // namespace tv::odbc

@@ -116,11 +116,13 @@ class Statement {
     return check(handle_.get() && !isCanceled() ? function(handle_.get()) : SQL_INVALID_HANDLE);
   }
   SQLRETURN check(SQLRETURN result);
+  void free();
 
   const std::shared_ptr<Source> source_;
   Handle handle_;
   std::size_t columnCount_ = 0;
   std::timed_mutex call_;
+  std::mutex handleMutex_;  // held while the handle goes, or is canceled during a call
   std::atomic<bool> isCanceled_{false};
 };
 

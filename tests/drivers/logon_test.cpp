@@ -113,6 +113,20 @@ TEST_F(DriverLogon, FailuresNameTheSourceAndTheReason) {
   EXPECT_NE(texts().find("not a database"), std::string::npos) << texts();
 }
 
+// The logon's own properties go before those of the file.
+TEST_F(DriverLogon, FileDataSources) {
+  if (!isSqlite()) return;
+  std::ofstream(directory_.path() / "source.dsn")
+      << "; a comment\n[Other]\nDATABASE=/nowhere\n[ODBC]\nDRIVER = SQLite3\nDATABASE="
+      << "/nowhere\nNoCreat=1\n";
+  const ConnectionStringPair properties[] = {{u"FILEDSN", u"source.dsn"}, {u"Database", pathOf(u"test.db")}};
+  run(u"CREATE TABLE t (x INTEGER)");
+  const Opened opened = open(*logonWith(properties));
+  expectNoError(opened.status);
+  driver_->DbLogoffServer(opened.connection);
+  EXPECT_NE(open(*logonWith({properties, 1})).status, DbErr_NoError);
+}
+
 TEST_F(DriverLogon, LockedDataFile) {
   if (!isSqlite()) return;
   run(u"BEGIN EXCLUSIVE");

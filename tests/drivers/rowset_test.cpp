@@ -83,6 +83,19 @@ TEST_F(DriverRowsets, ScrollingOnes) {
   driver_->DbCloseRowset(rowset);
 }
 
+TEST_F(DriverRowsets, ExpressionsHaveTheirTypes) {
+  makeNumbers(2500);
+  for (const int count : {1, 999, 1000, 1001, 2500}) {
+    const DbHandle rowset =
+        open(u"SELECT n * 2 AS twice, t FROM numbers WHERE n <= " + toText(std::int64_t{count}) + u" ORDER BY n");
+    EXPECT_EQ(fields(rowset)[0]->valueType, isSqlite() ? QEInt64sValue : QEInt32sValue);
+    const std::vector<Row> rows = readAll(rowset);
+    ASSERT_EQ(rows.size(), static_cast<std::size_t>(count));
+    EXPECT_EQ(show(rows.back()[0]), (isSqlite() ? "14:" : "3:") + std::to_string(2 * count));
+  }
+  EXPECT_EQ(show(rows(u"SELECT COUNT(*), MAX(t) FROM numbers")[0][0]), "14:2500");
+}
+
 TEST_F(DriverRowsets, SeveralAtATime) {
   makeNumbers(100);
   const DbHandle first = open(u"SELECT n, t FROM numbers ORDER BY n");
