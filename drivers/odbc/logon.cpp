@@ -253,10 +253,16 @@ void Logon::suitDriver() {
   }
 }
 
+// The driver manager may read no further than to the first character outside ASCII, so what it wants to
+// know comes first.
 std::u16string Logon::connectionString() const {
-  std::u16string result;
-  for (const auto& [name, text] : keywords_) result += name + u'=' + inBraces(text) + u';';
-  return result;
+  std::u16string start;
+  std::u16string rest;
+  for (const auto& [name, text] : keywords_) {
+    const bool isForManager = equalNoCase(name, u"DRIVER") || equalNoCase(name, u"DSN");
+    (isForManager ? start : rest) += name + u'=' + inBraces(text) + u';';
+  }
+  return start + rest;
 }
 
 std::u16string Logon::withoutPassword(std::u16string text) const {

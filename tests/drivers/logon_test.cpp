@@ -31,13 +31,14 @@ class DriverLogon : public SourceUnderTest {
 };
 
 TEST_F(DriverLogon, KeepsItsPropertiesAndMarksPasswords) {
-  const Owned<DbLogonInfo> logon = logonTo(connectionString() + u";Application=Reports;Password=secret");
+  const Owned<DbLogonInfo> logon = logonTo(connectionString() + u";Application=Käse \U0001F600;Password=secret");
   const Opened opened = open(*logon);
   ASSERT_TRUE(opened.returned);
   const DbPropertyCollection& kept = *(*opened.returned)->logonProperties;
   ASSERT_EQ(kept.count, logon->logonProperties->count);
   EXPECT_EQ(kept.items[indexOfName(kept, u"Password")]->attributes, 8u);
   EXPECT_EQ(kept.items[indexOfName(kept, u"Application")]->attributes, 0u);
+  expectNoError(opened.status);
   driver_->DbLogoffServer(opened.connection);
 }
 
