@@ -313,7 +313,7 @@ TEST(Records, QueryOwnsAllItsParts) {
   query->parameters = listOf(Owned<DbParameterInfo>());
 
   const Owned<DbQueryDefinition> moved = std::move(query);
-  EXPECT_EQ(query->nTables, 0u);
+  EXPECT_EQ(query->nTables, 0u);  // NOLINT(bugprone-use-after-move)
   EXPECT_EQ(moved->fields[0]->table, moved->tables[0]);
 }
 
