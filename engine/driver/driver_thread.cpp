@@ -127,9 +127,9 @@ void DriverThread::runNextRequest(std::unique_lock<std::mutex>& lock) {
     request.exception = std::current_exception();
   }
   request.hasRun = true;
-  request.done.set();  // from here on the request may be gone
   lock.lock();
-  busyFor_ = nullptr;
+  busyFor_ = nullptr;  // before the caller goes on, who would find the thread still busy with him
+  request.done.set();  // from here on the request may be gone
 }
 
 bool DriverThread::readAhead(std::unique_lock<std::mutex>& lock) {
