@@ -1,8 +1,10 @@
 #include "odbc/capabilities.h"
 
+#include <tvplatform/text.h>
 #include <tvqe/driver_api.h>
 
 #include "odbc/catalogue.h"
+#include "odbc/statement.h"
 
 namespace tv::odbc {
 namespace {
@@ -10,7 +12,16 @@ namespace {
 // Of QELinkOperatorEnum: AND, OR and the six comparisons.
 constexpr std::uint32_t allLinks = 0xFF;
 
+// SQLite's driver knows nothing of the joins that came with version 3.39.
+bool hasAllJoins(const Source& source) {
+  if (!source.hasLooseTypes()) return false;
+  const std::u16string version = source.text(SQL_DBMS_VER);
+  const std::vector<std::u16string_view> numbers = splitWords(version, u'.');
+  return numbers.size() > 1 && numbers[0] == u"3" && leadingInteger(numbers[1]).value_or(0) >= 39;
+}
+
 std::uint32_t joinTypes(const Source& source) {
+  if (hasAllJoins(source)) return innerJoin | leftJoin | rightJoin | fullJoin;
   const SQLUINTEGER joins = source.number(SQL_OJ_CAPABILITIES);
   std::uint32_t types = innerJoin;
   if (joins & SQL_OJ_LEFT) types |= leftJoin;
@@ -25,6 +36,17 @@ std::uint32_t quotes(const Source& source) {
   if (quote.empty() || quote[0] == u' ') return 0;
   const char16_t closing = quote[0] == u'[' ? u']' : quote[0];
   return std::uint32_t{quote[0]} << 16 | closing;
+}
+
+// Asked of the source itself: a text that ends too early could let a value add to a command. Without an
+// answer, the standard holds.
+bool hasBackslashEscapes(std::shared_ptr<Source> source) try {
+  Statement statement(std::move(source));
+  statement.prepare(u"SELECT '\\\\'");
+  statement.execute();
+  return statement.fetch() && statement.text(1) == u"\\";
+} catch (const DriverError&) {
+  return false;
 }
 
 }  // namespace
@@ -64,7 +86,8 @@ std::optional<std::uint32_t> capability(const Source* source, std::uint32_t code
     case DbInfo_CanUseBookmarks:
       return canScroll(*source);
     case DbInfo_SupportedJoinTypes:
-      return joinTypes(*source);
+      // A right join is a left one with its sides exchanged.
+      return joinTypes(*source) | (joinTypes(*source) & leftJoin ? rightJoin : 0);
     case DbInfo_SupportedLinkTypes:
       return allLinks;
     case DbInfo_Quotes:
@@ -74,7 +97,8 @@ std::optional<std::uint32_t> capability(const Source* source, std::uint32_t code
   }
 }
 
-Dialect describeDialect(const Source& source) {
+Dialect describeDialect(const std::shared_ptr<Source>& shared) {
+  const Source& source = *shared;
   Dialect dialect;
   dialect.identifierQuote = source.text(SQL_IDENTIFIER_QUOTE_CHAR);
   if (dialect.identifierQuote == u" ") dialect.identifierQuote.clear();
@@ -85,6 +109,7 @@ Dialect describeDialect(const Source& source) {
   dialect.maximumIdentifierLength = source.number(SQL_MAX_IDENTIFIER_LEN);
   dialect.hasColumnAliases = source.text(SQL_COLUMN_ALIAS) == u"Y";
   dialect.hasDateLiterals = !source.hasLooseTypes();
+  dialect.hasBackslashEscapes = hasBackslashEscapes(shared);
   dialect.hasStatistics = !source.hasLooseTypes();
   return dialect;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 
 #include "odbc/source.h"
@@ -8,7 +9,7 @@
 
 namespace tv::odbc {
 
-Dialect describeDialect(const Source& source);
+Dialect describeDialect(const std::shared_ptr<Source>& source);
 
 // Whether the source's cursors go to any row.
 bool canScroll(const Source& source);

@@ -12,6 +12,7 @@
 #include "odbc/parameter.h"
 #include "odbc/rowset.h"
 #include "odbc/server_functions.h"
+#include "odbc/sql/expression_writer.h"
 #include "odbc/sql/literals.h"
 
 namespace tv::odbc {
@@ -61,7 +62,7 @@ bool Connection::logon(const DbLogonInfo& logon, bool, std::u16string_view curre
     throw DriverError(error.status(), u"The logon to " + target.sourceName() + u" failed.", details);
   }
   catalogue_.emplace(source_);
-  dialect_ = describeDialect(*source_);
+  dialect_ = describeDialect(source_);
   serverName_ = target.sourceName();
   return true;
 }
@@ -130,7 +131,7 @@ std::unique_ptr<DriverRowset> Connection::executeQuery(const DriverQuery& query)
   options.getData = source_->number(SQL_GETDATA_EXTENSIONS);
   if (hasDefinition) {
     for (const DbFieldInfo* field : std::span(query.definition->fields, query.definition->fieldCount)) {
-      options.types.push_back(field->valueType);
+      options.types.push_back(resultTypeOf(*field));
     }
   }
   if (options.maximumRecords) statement->trySetAttribute(SQL_ATTR_MAX_ROWS, options.maximumRecords);

@@ -74,8 +74,10 @@ TableName TableName::parse(std::u16string_view text, TableLevels levels) {
 TableName TableName::of(const DbTableInfo& table, TableLevels levels) {
   const std::span qualifiers(table.qualifiers, table.qualifiers ? table.qualifierCount : 0);
   if (qualifiers.empty() || !qualifiers.front()) {
+    // The engine repeats the name for a table without a qualified one.
     const std::u16string_view text = textOf(table.qualifiedName);
-    return parse(text.empty() ? textOf(table.name) : text, levels);
+    if (text.empty() || text == textOf(table.name)) return {{}, {}, std::u16string(textOf(table.name))};
+    return parse(text, levels);
   }
   std::vector<std::u16string> parts;
   for (const char16_t* qualifier : qualifiers) parts.emplace_back(textOf(qualifier));

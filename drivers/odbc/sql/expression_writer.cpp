@@ -20,11 +20,13 @@ enum RangeOperator : std::uint32_t { equal = 1, lessThan = 3, greaterThan = 5, l
 constexpr std::u16string_view never = u"1 = 0";
 constexpr std::u16string_view always = u"1 = 1";
 
-// By QESummaryOperationEnum.
+// Of QESummaryOperationEnum.
+enum Summary : std::uint32_t { none = 0, maximum = 3, minimum = 4, count = 5, distinctCount = 6, firstStatistic = 7 };
+
+// By summary.
 constexpr std::u16string_view summaryOpenings[] = {
     u"",          u"SUM(",    u"AVG(", u"MAX(", u"MIN(", u"COUNT(", u"COUNT(DISTINCT ", u"STDDEV_SAMP(", u"STDDEV_POP(",
     u"VAR_SAMP(", u"VAR_POP("};
-constexpr std::uint32_t firstStatistic = 7;
 
 struct LinkOperator {
   std::uint32_t number;  // QELinkOperatorEnum
@@ -67,6 +69,14 @@ void add(std::u16string& text, std::u16string_view separator, std::u16string_vie
 std::u16string inParentheses(std::u16string_view text) { return u"(" + std::u16string(text) + u")"; }
 
 }  // namespace
+
+std::uint32_t resultTypeOf(const DbFieldInfo& field) {
+  const std::uint32_t summary = field.summaryOperation;
+  if (summary == none || summary == maximum || summary == minimum) return field.valueType;
+  if (summary == count || summary == distinctCount) return QEInt32uValue;
+  const bool isExact = field.valueType == QEDecimalValue || field.valueType == QECurrencyValue;
+  return isExact && summary < firstStatistic ? QEDecimalValue : QENumberValue;
+}
 
 ExpressionWriter::ExpressionWriter(const Dialect& dialect, const DbQueryDefinition& query, bool forDisplay)
     : dialect_(dialect), query_(query), forDisplay_(forDisplay) {
@@ -201,11 +211,14 @@ std::u16string ExpressionWriter::testList(const Test& test, const DbValueList& l
     if (isPlain(item)) add(result, u", ", value(*withTypeOf(*item, test.type)));
   }
   if (!result.empty()) result = test.operand + (test.isNegated ? u" NOT IN (" : u" IN (") + result + u")";
+  bool isCombined = false;
   for (const DbValue* item : items) {
-    if (item && !isPlain(item)) add(result, test.isNegated ? u" AND " : u" OR ", this->test(test, *item));
+    if (!item || isPlain(item)) continue;
+    isCombined = !result.empty();
+    add(result, test.isNegated ? u" AND " : u" OR ", this->test(test, *item));
   }
   if (result.empty()) return test.isNegated ? test.operand + u" IS NOT NULL" : std::u16string(never);
-  return items.size() > 1 ? inParentheses(result) : result;
+  return isCombined ? inParentheses(result) : result;
 }
 
 std::u16string ExpressionWriter::testRange(const Test& test, const DbRangeValue& range) {

@@ -12,6 +12,9 @@
 
 namespace tv::odbc {
 
+// The type of a field's values in the result. The engine describes a summary by what it summarizes.
+std::uint32_t resultTypeOf(const DbFieldInfo& field);
+
 // Fields, values and conditions of one query. A condition that always holds is an empty text. Values are
 // collected in the order of writing, so that each text must be written where it comes in the statement.
 class ExpressionWriter {

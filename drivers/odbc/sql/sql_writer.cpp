@@ -153,8 +153,8 @@ std::u16string QueryWriter::from() {
 // Tables without a link stand side by side, so that the source is free to choose its way through them.
 void QueryWriter::listJoined(const DbJoinTreeNode& root, std::u16string& list) {
   const DbJoinTreeNode& node = essential(root);
-  if (!node.firstChild && !node.table) return;
   if (node.table) return addItem(list, table(*node.table));
+  if (!node.firstChild) return;
   if (node.joinType != crossJoin) {
     // Not every source joins before it puts tables side by side.
     const std::u16string text = join(node);

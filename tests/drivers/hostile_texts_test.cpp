@@ -1,0 +1,69 @@
+// Names and values do nothing but name and be compared, whatever is in them.
+
+#include <tvplatform/text.h>
+
+#include "drivers/query_parts.h"
+#include "drivers/source_under_test.h"
+
+namespace tv {
+namespace {
+
+constexpr std::uint32_t tablesQuery = 2;
+
+const std::u16string hostileTexts[] = {u"a b",
+                                       u"it's",
+                                       u"say \"no\"",
+                                       u"x; DROP TABLE canary; --",
+                                       u"\"; DROP TABLE canary; --",
+                                       u"'; DROP TABLE canary; --",
+                                       u"{d 1}",
+                                       u"{",
+                                       u"a?",
+                                       u"[b]",
+                                       u"/* c",
+                                       u"\\' OR 1=1 --",
+                                       u"select",
+                                       u"\\",
+                                       u"``",
+                                       u"caf\u00e9 \U0001F600"};
+
+using HostileTexts = SourceUnderTest;
+
+std::u16string inQuotes(std::u16string_view name) {
+  std::u16string result(1, u'"');
+  for (const char16_t character : name) result.append(character == u'"' ? 2 : 1, character);
+  return result + u'"';
+}
+
+TEST_F(HostileTexts, NameAndAreCompared) {
+  makeTable(u"canary", u"n INTEGER");
+  for (const std::u16string& hostile : hostileTexts) {
+    SCOPED_TRACE(toUtf8(hostile));
+    const std::u16string name = inQuotes(hostile);
+    makeTable(name, name + u" VARCHAR(40)");
+
+    QueryDefinition query;
+    DbTableInfo* table = query.addTable(hostile, hostile + u" again");
+    Owned<DbFieldInfo> named = expression(hostile, u"1");
+    query.select(field(table, hostile, QEStringValue));
+    query.select(named);
+    query.where(criterion(field(table, hostile, QEStringValue), equal, text(hostile)));
+    query.sortBy(field(table, hostile, QEStringValue));
+
+    std::u16string literal;
+    expectNoError(driver_->DbConvertValueToString(connection_, *text(hostile), QEStringValue, 0, true, literal));
+    run(u"INSERT INTO " + name + u" VALUES (" + literal + u")");
+    run(u"INSERT INTO " + name + u" VALUES ('another')");
+    DbHandle rowset = 0;
+    expectNoError(
+        driver_->DbExecuteQuery(connection_, tablesQuery, &*query, nullptr, u"", {}, rowset, nullptr, &error_));
+    if (!rowset) continue;
+    const std::vector<Row> rows = readAll(rowset);
+    ASSERT_EQ(rows.size(), 1u);
+    EXPECT_EQ(toUtf8(view(rows[0][0].bstrVal)), toUtf8(hostile));
+  }
+  EXPECT_TRUE(rows(u"SELECT n FROM canary").empty());
+}
+
+}  // namespace
+}  // namespace tv
