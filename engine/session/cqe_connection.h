@@ -13,6 +13,7 @@
 #include "core/cqe_properties.h"
 #include "core/object_base.h"
 #include "driver/db_dll.h"
+#include "session/tables/cqe_parameters.h"
 #include "session/tables/table_source.h"
 
 namespace tv {
@@ -66,6 +67,20 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
   HRESULT MakeTable(BSTR name, BSTR description, BSTR qualifiedName, BSTR alias, QETableTypeEnum type,
                     VARIANT_BOOL isLinkable, IQETable** table) override;
 
+  // ---- Parameters of the connection itself ----
+  HRESULT get_ConnectionParameters(IQEParameters** parameters) override;
+  HRESULT ResyncConnectionParameters(QEChangeTypeEnum* changes) override;
+  HRESULT SetConnectionParameterValues(IQEParameterValues* values) override;
+  HRESULT MakeConnectionParameter(BSTR name, BSTR description, QEParameterDirectionEnum direction, QEValueTypeEnum type,
+                                  std::int32_t size, std::int32_t attributes, VARIANT_BOOL isNullable,
+                                  VARIANT_BOOL allowsMultipleValues, VARIANT_BOOL allowsRanges, VARIANT defaultValue,
+                                  IQEParameter** parameter) override;
+
+  // ---- What a query's fields need beside themselves: nothing that this kind of connection knows of ----
+  HRESULT get_HiddenFields(IQEFields* usedFields, IQEFields** fields) override;
+  HRESULT get_UsedConnectionParameters(std::int32_t userId, IQEFields* usedFields, IQEParameters** parameters) override;
+  HRESULT CheckForChanges(IQEFields* usedFields, VARIANT_BOOL* hasChanged) override;
+
   // ---- Connections made of others: this kind has none ----
   HRESULT get_ChildConnections(IQEConnections** connections) override;
   HRESULT get_ChildConnectionsNoLoad(IQEConnections** connections) override {
@@ -90,16 +105,6 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
   HRESULT OpenRowsetWithBindingInfo(VARIANT, BSTR, VARIANT, QEOpenRowsetOptionEnum, VARIANT, IQERowset**) override {
     return report(E_NOTIMPL);
   }
-  HRESULT get_ConnectionParameters(IQEParameters**) override { return report(E_NOTIMPL); }
-  HRESULT ResyncConnectionParameters(QEChangeTypeEnum*) override { return report(E_NOTIMPL); }
-  HRESULT SetConnectionParameterValues(IQEParameterValues*) override { return report(E_NOTIMPL); }
-  HRESULT MakeConnectionParameter(BSTR, BSTR, QEParameterDirectionEnum, QEValueTypeEnum, std::int32_t, std::int32_t,
-                                  VARIANT_BOOL, VARIANT_BOOL, VARIANT_BOOL, VARIANT, IQEParameter**) override {
-    return report(E_NOTIMPL);
-  }
-  HRESULT get_HiddenFields(IQEFields*, IQEFields**) override { return report(E_NOTIMPL); }
-  HRESULT get_UsedConnectionParameters(std::int32_t, IQEFields*, IQEParameters**) override { return report(E_NOTIMPL); }
-  HRESULT CheckForChanges(IQEFields*, VARIANT_BOOL*) override { return report(E_NOTIMPL); }
 
   // The driver object and the logon that calls for this connection go through; null and 0 without one.
   const std::shared_ptr<DbDll>& dbDll() const { return dbDll_; }
@@ -150,6 +155,9 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
   void refreshSourceNames();
   void updateLogonInfo();
 
+  ComPtr<CQEParameters> fetchConnectionParameters();
+  void requireLogon() const;
+
   void buildProperties();
   // Asks the driver anew and keeps what the host added.
   std::int32_t rebuildProperties();
@@ -165,6 +173,9 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
   ComPtr<CQEProperties> properties_;
   bool isHidden_ = false;
   bool isMatchable_ = true;  // never again once it was hidden
+
+  ComPtr<CQEParameters> parameters_;  // made when first asked for
+  QEChangeTypeEnum parameterChanges_ = QEChange_None;
 
   TableSource tableSource_{*this};
   CQETables* tables_ = nullptr;  // made when first asked for; a child in the object tree

@@ -177,8 +177,10 @@ class Connection final : public DriverConnection {
     }
     return children;
   }
-  std::vector<Owned<DbFieldInfo>> fetchTableFields(const DbTableInfo& table, std::span<DbParameterInfo* const>,
-                                                   DbValue* const*) override {
+  std::vector<Owned<DbFieldInfo>> fetchTableFields(const DbTableInfo& table,
+                                                   std::span<DbParameterInfo* const> parameters,
+                                                   DbValue* const* values) override {
+    if (script().onParameterValues) script().onParameterValues(parameters, values);
     return describeColumns(findTable(textOf(table.name)));
   }
   std::vector<Owned<DbParameterInfo>> fetchTableParameters(const DbTableInfo& table) override {
@@ -213,7 +215,9 @@ class Connection final : public DriverConnection {
     return quotes ? u"'" + text + u"'" : text;
   }
   std::vector<Owned<DbParameterInfo>> getConnectionParameters() override { return script().connectionParameters; }
-  void setConnectionParameterValues(std::span<DbParameterInfo* const>, DbValue* const*) override {}
+  void setConnectionParameterValues(std::span<DbParameterInfo* const> parameters, DbValue* const* values) override {
+    if (script().onParameterValues) script().onParameterValues(parameters, values);
+  }
 
  private:
   int pending_ = script().pendingLogons;

@@ -7,6 +7,7 @@
 #include <map>
 #include <mutex>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <thread>
@@ -62,6 +63,8 @@ struct Script {
   std::function<void(std::string_view entryPoint)> onCall;
   std::function<void(const DbDriverInfo&)> onInitialize;
   std::function<void(const DbFetchTableOptions*, const DbNameList*)> onListing;  // of tables and qualifiers
+  // Of a table whose fields are asked for, or of the connection.
+  std::function<void(std::span<DbParameterInfo* const>, DbValue* const*)> onParameterValues;
   std::function<void(std::uint32_t direction, bool isFirstRead)> onRead;
   std::function<void(const tv::DriverQuery&)> onQuery;  // of executions and of commands to be built
 

@@ -1,12 +1,13 @@
 #include "session/tables/cqe_parameter.h"
 
+#include "core/getters.h"
+
 namespace tv {
 
 HRESULT CQEParameter::get_FullName(BSTR* name) {
   return method([&] {
-    Bstr alias;
-    if (table_) table_->get_Alias(alias.put());
-    return getter(name, alias.view().empty() ? parameter_.name : alias.str() + u'.' + parameter_.name);
+    const std::u16string alias = ask(table_, &IQETable::get_Alias);
+    return getter(name, alias.empty() ? parameter_.name : alias + u'.' + parameter_.name);
   });
 }
 
@@ -18,13 +19,11 @@ HRESULT CQEParameter::get_table(IQETable** table) {
 
 HRESULT CQEParameter::Update(IQEParameter* parameter, VARIANT_BOOL* isChanged) {
   if (!parameter || !isChanged) return report(E_POINTER);
-  return method([&] { return assignOut(isChanged, update(describe(parameter))); });
-}
-
-bool CQEParameter::update(ParameterDescription current) {
-  if (parameter_ == current) return false;
-  parameter_ = std::move(current);
-  return true;
+  return method([&] {
+    ParameterDescription current = describe(parameter);
+    *isChanged = parameter_ == current ? VARIANT_FALSE : VARIANT_TRUE;
+    if (*isChanged) parameter_ = std::move(current);
+  });
 }
 
 }  // namespace tv

@@ -89,9 +89,6 @@ class CQEParameter final : public EngineTreeObject<IQEParameter> {
     return put(parameter_.displayType, type);
   }
 
-  // True when the new description says anything else than this parameter did.
-  bool update(ParameterDescription current);
-
  private:
   template <class Member, class Value>
   HRESULT put(Member& member, const Value& value) {

@@ -1,5 +1,6 @@
 #include "session/tables/cqe_parameter_value.h"
 
+#include "core/getters.h"
 #include "core/value_types.h"
 
 namespace tv {
@@ -27,8 +28,7 @@ HRESULT CQEParameterValue::put_Value(VARIANT value) {
     // What a by-reference value points to is gone after the call.
     ThrowIfFailed(VariantCopyInd(&copy, &value));
     value_.clear();
-    QEValueTypeEnum type = QEUnknownValue;
-    if (parameter_ && FAILED(parameter_->get_DataType(&type))) type = QEUnknownValue;
+    const QEValueTypeEnum type = ask(parameter_.get(), &IQEParameter::get_DataType, QEUnknownValue);
     value_ = type == QEUnknownValue ? std::move(copy) : ConvertRangeValue(type, std::move(copy));
   });
 }

@@ -3,17 +3,14 @@
 #include <tvqe/tables.h>
 
 #include "core/driver_values.h"
+#include "core/getters.h"
 #include "core/parameter_description.h"
 
 namespace tv {
 
 namespace {
 
-ComPtr<IQEParameter> parameterOf(IQEParameterValue* value) {
-  ComPtr<IQEParameter> parameter;
-  value->get_Parameter(parameter.put());
-  return parameter;
-}
+ComPtr<IQEParameter> parameterOf(IQEParameterValue* value) { return ask(value, &IQEParameterValue::get_Parameter); }
 
 Variant toVariant(const std::vector<ComPtr<IQEParameterValue>>& values) {
   std::vector<IUnknown*> objects;
@@ -25,10 +22,7 @@ Variant toVariant(const std::vector<ComPtr<IQEParameterValue>>& values) {
 }  // namespace
 
 std::u16string CQEParameterValues::getItemName(IQEParameterValue* value) const {
-  const auto parameter = parameterOf(value);
-  Bstr name;
-  if (parameter) parameter->get_Name(name.put());
-  return name.str();
+  return ask(parameterOf(value).get(), &IQEParameter::get_Name);
 }
 
 IQEParameterValue* CQEParameterValues::valueFor(IQEParameter* parameter) const {
@@ -74,6 +68,7 @@ HRESULT CQEParameterValues::get_Value(VARIANT index, VARIANT* value) {
 
 DriverParameterValues ParameterValuesToDriver(IQEParameterValues* values, const SessionRef& session) {
   DriverParameterValues records;
+  if (!values) return records;
   for (const auto& item : itemsOf<IQEParameterValue>(values)) {
     ComPtr<IQEParameter> parameter;
     ThrowIfFailed(item->get_Parameter(parameter.put()));
@@ -97,8 +92,7 @@ Variant MakeParameterValues(IQETable* table, const SessionLink& session) {
   ThrowIfFailed(table->get_Parameters(parameters.put()));
   std::vector<ComPtr<IQEParameterValue>> values;
   for (const auto& parameter : itemsOf<IQEParameter>(parameters.get())) {
-    Variant value;
-    parameter->get_DefaultValue(&value);
+    const Variant value = ask(parameter.get(), &IQEParameter::get_DefaultValue);
     values.emplace_back(make<CQEParameterValue>(session, parameter.get(), value));
   }
   return toVariant(values);

@@ -35,7 +35,10 @@ class CQEParameterValues final : public QEObjectCollectionWithNameLookup<IQEPara
 struct DriverParameterValues {
   std::vector<Owned<DbParameterInfo>> parameters;
   std::vector<std::optional<Owned<DbValue>>> values;
+
+  std::uint32_t count() const { return static_cast<std::uint32_t>(parameters.size()); }
 };
+// No collection gives empty lists.
 DriverParameterValues ParameterValuesToDriver(IQEParameterValues* values, const SessionRef& session);
 
 // The values in one: empty for none, the object itself for one, an array of objects for more.

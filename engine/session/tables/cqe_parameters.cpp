@@ -1,11 +1,11 @@
 #include "session/tables/cqe_parameters.h"
 
+#include "core/getters.h"
+
 namespace tv {
 
 std::u16string CQEParameters::getItemName(IQEParameter* parameter) const {
-  Bstr name;
-  parameter->get_Name(name.put());
-  return name.str();
+  return ask(parameter, &IQEParameter::get_Name);
 }
 
 void CQEParameters::forgetItems() {

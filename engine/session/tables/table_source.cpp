@@ -6,6 +6,7 @@
 #include "core/messages.h"
 #include "session/cqe_connection.h"
 #include "session/tables/aliases.h"
+#include "session/tables/cqe_parameter_values.h"
 #include "session/tables/driver_names.h"
 
 namespace tv {
@@ -49,9 +50,10 @@ Owned<DbTableInfo> TableSource::fetchTableInfo(const std::u16string& name, const
 
 std::vector<Owned<DbFieldInfo>> TableSource::fetchTableFields(const DbTableInfo& table,
                                                               IQEParameterValues* parameterValues) {
-  if (parameterValues) throw QEException(connection_.report(E_NOTIMPL));  // comes with parameter values
+  DriverParameterValues values = ParameterValuesToDriver(parameterValues, connection_.session());
   std::vector<Owned<DbFieldInfo>> fields;
-  call(&DbDll::DbFetchTableFields, table, 0, nullptr, nullptr, fields);
+  call(&DbDll::DbFetchTableFields, table, values.count(), pointersTo(values.parameters).data(),
+       pointersTo(values.values).data(), fields);
   NameUnnamedDriverFields(fields);
   MakeDriverFieldNamesUnique(fields);
   return fields;
@@ -62,6 +64,19 @@ std::vector<Owned<DbParameterInfo>> TableSource::fetchTableParameters(const DbTa
   callIfKnown(&DbDll::DbFetchTableParameters, table, parameters);
   NameUnnamedDriverParameters(parameters);
   return parameters;
+}
+
+std::vector<Owned<DbParameterInfo>> TableSource::fetchConnectionParameters() {
+  std::vector<Owned<DbParameterInfo>> parameters;
+  callIfKnown(&DbDll::DbGetConnectionParameters, parameters);
+  NameUnnamedDriverParameters(parameters);
+  return parameters;
+}
+
+void TableSource::setConnectionParameterValues(IQEParameterValues* parameterValues) {
+  DriverParameterValues values = ParameterValuesToDriver(parameterValues, connection_.session());
+  callIfKnown(&DbDll::DbSetConnectionParameterValues, values.count(), pointersTo(values.parameters).data(),
+              pointersTo(values.values).data());
 }
 
 std::vector<Owned<DbIndexInfo>> TableSource::fetchTableIndexes(const DbTableInfo& table) {

@@ -18,7 +18,7 @@ struct ChildTable {
   std::vector<Owned<DbFieldInfo>> fields;
 };
 
-// What a connection's driver says of tables. Failures are reported and thrown. A driver need not know
+// What a connection's driver says of tables and parameters. Failures are reported and thrown. A driver need not know
 // parameters, indexes and tables below tables; fields and parameters all have names.
 class TableSource {
  public:
@@ -29,6 +29,8 @@ class TableSource {
   std::vector<Owned<DbFieldInfo>> fetchTableFields(const DbTableInfo& table, IQEParameterValues* parameterValues);
   std::vector<Owned<DbParameterInfo>> fetchTableParameters(const DbTableInfo& table);
   std::vector<Owned<DbIndexInfo>> fetchTableIndexes(const DbTableInfo& table);
+  std::vector<Owned<DbParameterInfo>> fetchConnectionParameters();
+  void setConnectionParameterValues(IQEParameterValues* values);  // null for none
   std::optional<std::vector<ChildTable>> fetchChildTables(const DbTableInfo& table);
 
   // The alias that the driver wants for the table: the one in the record when that will do. Nothing when

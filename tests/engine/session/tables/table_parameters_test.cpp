@@ -1,0 +1,72 @@
+#include "core/variants.h"
+#include "engine/session/tables/tables_fixture.h"
+#include "session/tables/cqe_parameter_values.h"
+
+namespace tv {
+namespace {
+
+struct TableParameters : TablesTest {
+  TableParameters() { driver->tables = {{u"Orders", {{u"Id"}}}, {u"Other", {}}}; }
+
+  ComPtr<IQEParameter> make(IQEParameters* list, IQETable* table, const char16_t* name) {
+    ComPtr<IQEParameter> made;
+    EXPECT_EQ(list->MakeParameterWithId(table, nullptr, Bstr(name).get(), nullptr, QEInputParameter, QEInt32sValue, 4,
+                                        0, 1, 0, 0, Variant(7), made.put()),
+              S_OK);
+    return made;
+  }
+};
+
+TEST_F(TableParameters, BelongToTheTableOfTheirList) {
+  auto owner = makeTable(u"Orders");
+  auto parameters = ask(owner.get(), &IQETable::get_Parameters);
+  EXPECT_EQ(owner->put_Alias(Bstr(u"O").get()), S_OK);
+  make(parameters.get(), nullptr, u"From");
+  make(parameters.get(), makeTable(u"Other").get(), u"To");
+  ASSERT_EQ(names(parameters), (Names{u"From", u"To"}));
+  auto parameter = item<IQEParameter>(parameters, Variant(u"to"));
+  EXPECT_EQ(ask(parameter.get(), &IQEParameter::get_table), owner);
+  EXPECT_EQ(ask(parameter.get(), &IQEParameter::get_FullName), u"O.To");
+
+  // The parameter keeps the table; without both the list is empty, and hosts can go on with it.
+  owner.reset();
+  EXPECT_EQ(ask(ask(parameter.get(), &IQEParameter::get_table).get(), &IQETable::get_Name), u"Orders");
+  parameter.reset();
+  EXPECT_EQ(names(parameters), Names());
+  make(parameters.get(), nullptr, u"Late");
+  EXPECT_EQ(names(parameters), Names{u"Late"});
+}
+
+TEST_F(TableParameters, ListOfAHostKeepsTheirTables) {
+  ComPtr<IQEParameters> parameters;
+  session->CreateParameters(parameters.put());
+  make(parameters.get(), makeTable(u"Orders").get(), u"From");
+  const auto table = ask(item<IQEParameter>(parameters, Variant(0)).get(), &IQEParameter::get_table);
+  EXPECT_EQ(ask(table.get(), &IQETable::get_Name), u"Orders");
+}
+
+TEST_F(TableParameters, DefaultValuesMakeParameterValues) {
+  const auto table = makeTable(u"Orders");
+  EXPECT_EQ(MakeParameterValues(table.get(), session->sessionLink()).vt, VT_EMPTY);
+  make(ask(table.get(), &IQETable::get_Parameters).get(), nullptr, u"From");
+  const Variant values = MakeParameterValues(table.get(), session->sessionLink());
+  ASSERT_EQ(values.vt, VT_UNKNOWN);
+  EXPECT_EQ(ask(query<IQEParameterValue>(values.punkVal).get(), &IQEParameterValue::get_Value).lVal, 7);
+}
+
+TEST_F(TableParameters, ValuesGoWithTheQuestionForFields) {
+  const auto table = this->table(u"Orders");
+  ComPtr<IQEParameterValues> values;
+  session->CreateParameterValues(values.put());
+  values->Add(make(ask(table.get(), &IQETable::get_Parameters).get(), nullptr, u"From").get(), Variant(5));
+  std::size_t seen = 0;
+  driver->onParameterValues = [&](std::span<DbParameterInfo* const> parameters, DbValue* const*) {
+    seen = parameters.size();
+  };
+  QEChangeTypeEnum changes[4];
+  EXPECT_EQ(table->Resync(values.get(), &changes[0], &changes[1], &changes[2], &changes[3]), S_OK);
+  EXPECT_EQ(seen, 1u);
+}
+
+}  // namespace
+}  // namespace tv
