@@ -137,8 +137,8 @@ Owned<DbParameterInfo> ParameterToDbParameterInfo(IQEParameter* parameter, const
     if constexpr (std::is_same_v<Field, char16_t*>) setText((*record).*field, source.*member);
     else (*record).*field = static_cast<Field>(source.*member);
   });
-  auto value = toDriverValueIfPossible(source.defaultValue, session);
-  if (value && (*value)->data) record->defaultValue = value->release();
+  if (source.defaultValue.vt == VT_EMPTY) return record;
+  if (auto value = toDriverValueIfPossible(source.defaultValue, session)) record->defaultValue = value->release();
   return record;
 }
 

@@ -19,7 +19,7 @@ HRESULT CQEConnection::get_ConnectionParameters(IQEParameters** parameters) {
   if (!parameters) return report(E_POINTER);
   *parameters = nullptr;
   return method([&] {
-    if (!parameters_) parameters_ = isOpen() ? fetchConnectionParameters() : make<CQEParameters>(sessionLink());
+    if (!parameters_) parameters_ = isOpenNow() ? fetchConnectionParameters() : make<CQEParameters>(sessionLink());
     return assignOut(parameters, parameters_);
   });
 }
