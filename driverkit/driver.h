@@ -68,7 +68,7 @@ struct DriverQuery {
   const DbQueryDefinition* definition = nullptr;
   const DbQueryOptionsBlock* options = nullptr;
   const char16_t* commandText = nullptr;  // runs in place of the definition, unless null
-  std::span<const DbBindInfo> bindings{};
+  std::span<const DbBindInfo> bindings = {};
   DbValue** parameterOutput = nullptr;
 };
 

@@ -83,7 +83,8 @@ void reportError(DbErrorInfo** error, DbErr status, std::span<const std::u16stri
   }
   *error = chain.release();
   ++state().handedOut;
-} catch (...) {  // the status has to do
+} catch (...) {
+  *error = nullptr;  // the status has to do
 }
 
 // The frame of every function: what is thrown becomes a status with its texts.
@@ -316,6 +317,7 @@ DbErr DbFetchChildTableAndFieldList(DbHandle connection, const DbTableInfo* pare
     auto children = openConnection(connection)->fetchChildTableAndFieldList(*parent);
     if (children.empty()) return;
     std::vector<Owned<DbTableInfo>> childTables;
+    childTables.reserve(children.size());
     for (auto& child : children) childTables.push_back(std::move(child.table));
     auto lists = std::make_unique<DbFieldInfo**[]>(children.size());
     auto counts = std::make_unique<std::uint32_t[]>(children.size());

@@ -49,8 +49,7 @@ DbErr DbDll::ensureInitialized(Owned<DbErrorInfo>* error) {
     return status;
   }
   isReady_ = true;
-  keepDriverInUse();
-  return DbErr_NoError;
+  return statusOf([&] { return keepDriverInUse(); });
 }
 
 void DbDll::invalidate() {
@@ -77,16 +76,17 @@ DbErr DbDll::initialize(Owned<DbErrorInfo>* error) {
   return started;
 }
 
-void DbDll::keepDriverInUse() const {
+DbErr DbDll::keepDriverInUse() const {
   const auto isThis = [this](std::u16string_view name) { return equalNoCase(name, settings_.dllName); };
-  if (std::ranges::none_of(keptDrivers, isThis)) return;
+  if (std::ranges::none_of(keptDrivers, isThis)) return DbErr_NoError;
   const auto keeper = std::make_shared<DbDll>(settings_);
   {
     auto& kept = processWide<KeptDrivers>();
     const std::lock_guard lock(kept.mutex);
-    if (!kept.byName.emplace(settings_.dllName, keeper).second) return;
+    if (!kept.byName.emplace(settings_.dllName, keeper).second) return DbErr_NoError;
   }
   keeper->ensureInitialized();
+  return DbErr_NoError;
 }
 
 void DbDll::decideThreadSafety(const DbLogonInfo& logon, const std::u16string& currentDirectory) {
@@ -112,7 +112,7 @@ DbErr TermDbThreadPool() {
     std::map<std::u16string, std::shared_ptr<DbDll>, LessNoCase> drivers;
     const std::lock_guard lock(kept.mutex);
     drivers.swap(kept.byName);
-  }  // stopped here, while their threads are there
+  }  // they stop here, after the lock's release and before their threads
   DriverThreadPool::instance().stop();
   return DbErr_NoError;
 }

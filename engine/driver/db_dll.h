@@ -201,7 +201,7 @@ class DbDll : public std::enable_shared_from_this<DbDll> {
   };
 
   DbErr initialize(Owned<DbErrorInfo>* error);
-  void keepDriverInUse() const;
+  DbErr keepDriverInUse() const;
   // A driver may say of a connection to be opened whether any thread may use it.
   void decideThreadSafety(const DbLogonInfo& logon, const std::u16string& currentDirectory);
 

@@ -5,11 +5,13 @@
 namespace tv {
 
 struct DriverThread::Request {
-  const void* caller;
+  Request(const void* caller, const std::function<void()>& function) : caller(caller), function(function) {}
+
+  const void* const caller;
   const std::function<void()>& function;
   bool hasRun = false;
-  std::exception_ptr exception{};
-  Event done{};
+  std::exception_ptr exception;
+  Event done;
 
   bool wait() {
     done.wait();
@@ -32,7 +34,7 @@ bool DriverThread::run(const void* caller, const std::function<void()>& function
     function();
     return true;
   }
-  Request request{caller, function};
+  Request request(caller, function);
   if (!post(request, false)) {
     ended_.wait();
     return false;
@@ -41,7 +43,7 @@ bool DriverThread::run(const void* caller, const std::function<void()>& function
 }
 
 bool DriverThread::runUnlessBusy(const void* caller, const std::function<void()>& function) {
-  Request request{caller, function};
+  Request request(caller, function);
   return post(request, true) && request.wait();
 }
 

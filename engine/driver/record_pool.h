@@ -27,7 +27,7 @@ class DbRecordPool final : private DriverThread::Reader {
 
   DbRecordPool(std::shared_ptr<DbDll> dbDll, std::shared_ptr<DriverThread> thread, DbHandle rowset,
                DbDll::ReadValues readValues);
-  ~DbRecordPool();
+  ~DbRecordPool() override;
 
   // Waits for the next record, which stays valid until the next call; its values may be moved out. The
   // status is DbErr_NoMoreRecords after the last one. When the driver failed to read on, that failure

@@ -229,6 +229,10 @@ TEST_F(DriverTest, ReadsAheadOnAThreadOfItsOwn) {
 struct ThreadSafety {
   bool ofDriver;
   bool ofConnection;
+
+  friend void PrintTo(const ThreadSafety& isSafe, std::ostream* out) {
+    *out << "driver " << isSafe.ofDriver << ", connection " << isSafe.ofConnection;
+  }
 };
 class ThreadSafetyTest : public DriverTest, public testing::WithParamInterface<ThreadSafety> {};
 

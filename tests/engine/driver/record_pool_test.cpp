@@ -60,6 +60,10 @@ class RecordPoolTest : public DriverTest {
 struct PoolKind {
   bool isThreadSafe;
   std::uint32_t size;
+
+  friend void PrintTo(const PoolKind& kind, std::ostream* out) {
+    *out << kind.size << (kind.isThreadSafe ? " records, own thread" : " records, shared thread");
+  }
 };
 class RecordPoolKindTest : public RecordPoolTest, public testing::WithParamInterface<PoolKind> {};
 
