@@ -18,6 +18,7 @@ IndexDescription describe(const DbIndexInfo& record) {
 }
 
 IndexDescription describe(IQEIndex* index) {
+  if (const auto own = engineObject<CQEIndex>(index)) return own->description();
   IndexDescription description{
       .name = ask(index, &IQEIndex::get_Name),
       .isPrimaryKey = ask(index, &IQEIndex::get_IsPrimaryKey) != VARIANT_FALSE,

@@ -40,6 +40,9 @@ class CQEIndex final : public EngineTreeObject<IQEIndex> {
   }
   HRESULT Update(IQEIndex* index, VARIANT_BOOL* isChanged) override;
 
+  // With the names of fields that the table doesn't have, such as expressions.
+  const IndexDescription& description() const { return index_; }
+
  private:
   IQETable& table_;
   IndexDescription index_;

@@ -35,12 +35,8 @@ class CQETable final : public EngineTreeObject<IQETable> {
   HRESULT get_Alias(BSTR* alias) override { return getter(alias, table_.alias); }
   HRESULT put_Alias(BSTR alias) override;
   HRESULT get_Type(QETableTypeEnum* type) override { return getter(type, table_.type); }
-  HRESULT get_IsFlat(VARIANT_BOOL* isFlat) override {
-    return getter(isFlat, table_.isFlat ? VARIANT_TRUE : VARIANT_FALSE);
-  }
-  HRESULT get_IsLinkable(VARIANT_BOOL* isLinkable) override {
-    return getter(isLinkable, table_.isLinkable ? VARIANT_TRUE : VARIANT_FALSE);
-  }
+  HRESULT get_IsFlat(VARIANT_BOOL* isFlat) override { return getter(isFlat, table_.isFlat); }
+  HRESULT get_IsLinkable(VARIANT_BOOL* isLinkable) override { return getter(isLinkable, table_.isLinkable); }
   HRESULT get_TableId(BSTR* id) override { return getter(id, table_.id); }
   HRESULT get_OverriddenQualifiedTableName(BSTR* name) override { return getter(name, overriddenQualifiedName_); }
   HRESULT put_OverriddenQualifiedTableName(BSTR name) override { return put(overriddenQualifiedName_, name); }
@@ -50,9 +46,7 @@ class CQETable final : public EngineTreeObject<IQETable> {
   // ---- What its driver needs to know ----
   HRESULT get_ExternalIndexes(BSTR* files) override { return getter(files, table_.externalIndexes); }
   HRESULT put_ExternalIndexes(BSTR files) override;
-  HRESULT get_MaintainPre9Behaviour(VARIANT_BOOL* option) override {
-    return getter(option, maintainPre9Behaviour_ ? VARIANT_TRUE : VARIANT_FALSE);
-  }
+  HRESULT get_MaintainPre9Behaviour(VARIANT_BOOL* option) override { return getter(option, maintainPre9Behaviour_); }
   HRESULT put_MaintainPre9Behaviour(VARIANT_BOOL option) override;
   HRESULT get_FileName(BSTR* name) override { return getter(name, table_.fileName); }
   HRESULT put_FileName(BSTR name) override { return put(table_.fileName, name); }

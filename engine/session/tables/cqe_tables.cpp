@@ -71,7 +71,7 @@ ComPtr<IQETable> CQETables::findOrFetch(const std::u16string& name) {
   // The driver looks at an alias of its own, too.
   const auto alias = textOf(record->alias);
   connection_.tableSource().makeValidAlias(*record, std::u16string(alias.empty() ? textOf(record->name) : alias));
-  return add(std::move(record));
+  return add(*record);
 }
 
 // A closed connection has no list yet: it is asked for again.
@@ -79,12 +79,14 @@ void CQETables::fetchAll() {
   if (haveAllTables_ || !connection_.dbDll() || !connection_.isOpenNow()) return;
   std::unordered_set<std::u16string> known;
   for (std::size_t i = 0; i < size(); ++i) known.insert(getItemName(item(i)));
-  for (Owned<DbTableInfo>& record : connection_.tableSource().fetchTableList())
-    if (!known.contains(std::u16string(textOf(record->qualifiedName)))) add(std::move(record));
+  auto records = connection_.tableSource().fetchTableList();
+  std::erase_if(records, [&](const auto& r) { return known.contains(std::u16string(textOf(r->qualifiedName))); });
+  connection_.tableSource().completeAliases(records);
+  for (const auto& record : records) add(*record);
   haveAllTables_ = true;
 }
 
-ComPtr<IQETable> CQETables::findOrAddTable(const Owned<DbTableInfo>& record, bool mayAdd) {
+ComPtr<IQETable> CQETables::findOrAddTable(Owned<DbTableInfo> record, bool mayAdd) {
   const std::u16string name(textOf(record->qualifiedName));
   const auto isWanted = [&](IQETable* table) {
     return ask(table, &IQETable::get_Type) == static_cast<QETableTypeEnum>(record->tableType);
@@ -95,13 +97,12 @@ ComPtr<IQETable> CQETables::findOrAddTable(const Owned<DbTableInfo>& record, boo
       if (isWanted(item(i)) && equalNoCase(getItemName(item(i)), name)) return ComPtr<IQETable>(item(i));
   }
   if (!mayAdd) throw QEException(report(E_FAIL));
-  return add(record);
+  connection_.tableSource().completeAliases({&record, 1});
+  return add(*record);
 }
 
-ComPtr<IQETable> CQETables::add(Owned<DbTableInfo> record) {
-  if (textOf(record->alias).empty())
-    connection_.tableSource().makeValidAlias(*record, std::u16string(textOf(record->name)));
-  const auto table = make<CQETable>(connection_, *record);
+ComPtr<IQETable> CQETables::add(const DbTableInfo& record) {
+  const auto table = make<CQETable>(connection_, record);
   connection_.addChild(table.get());
   addObject(table.get());
   return table;

@@ -26,7 +26,7 @@ class CQETables final : public QEObjectCollectionOf<TreeObject, IQETables, IQETa
   // Of the tables that are known already; none when there is no such.
   ComPtr<IQETable> findKnown(std::u16string_view name);
   // The known table with the record's qualified name and type. Otherwise a new one, if it may be made.
-  ComPtr<IQETable> findOrAddTable(const Owned<DbTableInfo>& record, bool mayAdd);
+  ComPtr<IQETable> findOrAddTable(Owned<DbTableInfo> record, bool mayAdd);
 
  protected:
   std::u16string getItemName(IQETable* table) const override { return ask(table, &IQETable::get_QualifiedName); }
@@ -36,7 +36,7 @@ class CQETables final : public QEObjectCollectionOf<TreeObject, IQETables, IQETa
  private:
   void fetchAll();
   ComPtr<IQETable> findOrFetch(const std::u16string& name);
-  ComPtr<IQETable> add(Owned<DbTableInfo> record);
+  ComPtr<IQETable> add(const DbTableInfo& record);
 
   CQEConnection& connection_;
   bool haveAllTables_ = false;

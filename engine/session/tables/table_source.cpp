@@ -113,4 +113,15 @@ void TableSource::makeValidAlias(DbTableInfo& table, const std::u16string& text)
   if (wanted != text) setText(table.alias, wanted ? *wanted : MakeValidTableAlias(text));
 }
 
+void TableSource::completeAliases(std::span<Owned<DbTableInfo>> tables) {
+  if (!connection_.dbDll()) return;
+  HRESULT result = S_OK;
+  const auto complete = [&] {
+    for (Owned<DbTableInfo>& table : tables)
+      if (textOf(table->alias).empty()) makeValidAlias(*table, std::u16string(textOf(table->name)));
+    return S_OK;
+  };
+  connection_.dbDll()->MarshalCallback(complete, result);
+}
+
 }  // namespace tv

@@ -3,6 +3,7 @@
 #include <tvqe/parameters.h>
 
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -38,6 +39,8 @@ class TableSource {
   std::optional<std::u16string> checkAliasWithDriver(const DbTableInfo& table);
   // Gives the record a valid alias made of the text.
   void makeValidAlias(DbTableInfo& table, const std::u16string& text);
+  // Makes an alias of the name of each table that has none.
+  void completeAliases(std::span<Owned<DbTableInfo>> tables);
 
  private:
   DbDll& openDriver();

@@ -280,6 +280,7 @@ TEST_F(Table, MatchingConnectionTakesTheTablesOver) {
 
 TEST_F(Table, UnchangedTableHasNoChanges) {
   source().columns.push_back({u"id", QEStringValue, 8});  // beside "Id"
+  source().indexes.push_back(index(u"ByExpression", u"lower(Name)"));
   fetchAll();
   EXPECT_EQ(ask(field(u"id").get(), &IQEField::get_FieldSize), 8);
   const std::int32_t objects = ModuleUse::count();

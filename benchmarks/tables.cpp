@@ -1,0 +1,60 @@
+// Listing all tables of a connection and asking one for its fields, against the driver's calls for the
+// same. The ratio must not grow with the number of tables.
+
+#include <benchmark/benchmark.h>
+#include <tvplatform/text.h>
+#include <tvqe/tables.h>
+
+#include "core/getters.h"
+#include "scripted_driver/scripted_driver.h"
+#include "session/cqe_connection.h"
+#include "session/cqe_session.h"
+
+namespace {
+
+using namespace tv;
+
+struct Connected {
+  explicit Connected(std::int64_t tableCount) {
+    driver->recordsCalls = false;
+    for (std::int64_t i = 0; i < tableCount; ++i)
+      driver->tables.push_back({u"Table" + toText(i), {{u"Id", QEInt32sValue}, {u"Name"}}});
+    const auto settings = ask(session.get(), &IQESession::get_Properties);
+    ComPtr<IQEProperty> searchPath;
+    settings->get_Item(Variant(u"DLL Search Path"), searchPath.put());
+    searchPath->put_Value(Variant(driver.searchPath()));
+    session->CreateConnection(connection.put());
+    connection->put_DatabaseDLL(Bstr(driver.name()).get());
+    connection->Open(QEOpenConnection_Default);
+  }
+
+  ScriptedDriver driver;
+  ComPtr<CQESession> session = make<CQESession>();
+  ComPtr<IQEConnection> connection;
+};
+
+void browse(benchmark::State& state) {
+  const Connected host(state.range(0));
+  const auto tables = ask(host.connection.get(), &IQEConnection::get_Tables);
+  for (auto _ : state) {
+    tables->Refresh();
+    ComPtr<IQETable> last;
+    tables->get_Item(Variant(ask(tables.get(), &IQETables::get_Count) - 1), last.put());
+    if (ask(ask(last.get(), &IQETable::get_Fields).get(), &IQEFields::get_Count) != 2) state.SkipWithError("no fields");
+  }
+  state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(browse)->Arg(1'000)->Arg(10'000)->Unit(benchmark::kMillisecond);
+
+void driverAlone(benchmark::State& state) {
+  const Connected host(state.range(0));
+  auto& connection = *engineObject<CQEConnection>(host.connection.get());
+  for (auto _ : state) {
+    auto tables = connection.tableSource().fetchTableList();
+    benchmark::DoNotOptimize(connection.tableSource().fetchTableFields(*tables.back(), nullptr));
+  }
+  state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(driverAlone)->Arg(1'000)->Arg(10'000)->Unit(benchmark::kMillisecond);
+
+}  // namespace

@@ -1,0 +1,114 @@
+// What a host sees of a data source's schema.
+
+#include <tvplatform/text.h>
+
+#include <algorithm>
+
+#include "core/getters.h"
+#include "drivers/source_under_test.h"
+#include "session/cqe_connection.h"
+#include "session/cqe_session.h"
+#include "session/tables/cqe_tables.h"
+
+namespace tv {
+namespace {
+
+using Names = std::vector<std::u16string>;
+
+class Browse : public SourceUnderTest {
+ protected:
+  ComPtr<IQETables> connect() {
+    session->CreateConnection(connection.put());
+    connection->put_DatabaseDLL(Bstr(u"odbc").get());
+    connection->put_ConnectionString(Bstr(connectionString()).get());
+    EXPECT_EQ(connection->Open(QEOpenConnection_Default), S_OK);
+    return ask(connection.get(), &IQEConnection::get_Tables);
+  }
+  template <class Item, class Collection>
+  static Names names(const ComPtr<Collection>& collection) {
+    Names names;
+    for (const auto& item : itemsOf<Item>(collection.get())) names.push_back(ask(item.get(), &Item::get_Name));
+    return names;
+  }
+  static Names fieldsOf(const ComPtr<IQETable>& table) {
+    return names<IQEField>(ask(table.get(), &IQETable::get_Fields));
+  }
+  static ComPtr<IQETable> find(const ComPtr<IQETables>& tables, std::u16string_view name) {
+    for (const auto& table : itemsOf<IQETable>(tables.get()))
+      if (ask(table.get(), &IQETable::get_Name) == name) return table;
+    return nullptr;
+  }
+
+  ComPtr<CQESession> session = make<CQESession>();
+  ComPtr<IQEConnection> connection;
+};
+
+TEST_F(Browse, FindsATableAndItsMembersAmongManyOthers) {
+  run(u"BEGIN");
+  for (std::int64_t i = 0; i < 200; ++i) makeTable(u"filler" + toText(i), u"id INTEGER PRIMARY KEY");
+  run(u"COMMIT");
+  makeTable(u"order_lines", u"order_id INTEGER, line INTEGER, article VARCHAR(20), PRIMARY KEY (order_id, line)");
+  run(u"CREATE INDEX by_article ON order_lines (article)");
+  run(u"CREATE VIEW articles AS SELECT article FROM order_lines");
+
+  const auto tables = connect();
+  EXPECT_GE(names<IQETable>(tables).size(), 202u);
+  const auto lines = find(tables, u"order_lines");
+  ASSERT_TRUE(lines);
+  EXPECT_EQ(fieldsOf(lines), (Names{u"order_id", u"line", u"article"}));
+  std::vector<Names> indexes;
+  for (const auto& index : itemsOf<IQEIndex>(ask(lines.get(), &IQETable::get_Indexes).get())) {
+    indexes.push_back(names<IQEField>(ask(index.get(), &IQEIndex::get_Fields)));
+    EXPECT_EQ(ask(index.get(), &IQEIndex::get_IsPrimaryKey) != VARIANT_FALSE, indexes.back().size() == 2);
+  }
+  std::ranges::sort(indexes);
+  EXPECT_EQ(indexes, (std::vector<Names>{{u"article"}, {u"order_id", u"line"}}));
+
+  const auto view = find(tables, u"articles");
+  EXPECT_EQ(ask(view.get(), &IQETable::get_Type), QETableType_View);
+  EXPECT_EQ(fieldsOf(view), Names{u"article"});
+  run(u"DROP VIEW articles");
+}
+
+TEST_F(Browse, FollowsChangesOfTheSchema) {
+  makeTable(u"people", u"id INTEGER PRIMARY KEY, name VARCHAR(20)");
+  const auto tables = connect();
+  const auto people = find(tables, u"people");
+  QEChangeTypeEnum changes[4];
+  const auto resync = [&] {
+    EXPECT_EQ(people->Resync(nullptr, &changes[0], &changes[1], &changes[2], &changes[3]), S_OK);
+  };
+  resync();
+  resync();
+  for (const QEChangeTypeEnum change : changes) EXPECT_EQ(change, QEChange_None);
+
+  run(u"ALTER TABLE people ADD COLUMN born DATE");
+  run(u"CREATE UNIQUE INDEX by_name ON people (name)");
+  resync();
+  EXPECT_EQ(changes[0], QEChange_None);
+  EXPECT_EQ(changes[1], QEChange_Added);
+  EXPECT_EQ(changes[3], QEChange_Added);
+  EXPECT_EQ(fieldsOf(people), (Names{u"id", u"name", u"born"}));
+
+  run(u"ALTER TABLE people RENAME TO persons");
+  resync();
+  EXPECT_EQ(changes[0], QEChange_Removed);
+  EXPECT_FALSE(find(tables, u"people"));
+  run(u"ALTER TABLE persons RENAME TO people");
+}
+
+TEST_F(Browse, TellsNamesThatDifferInCaseApart) {
+  if (isSqlite()) return;  // it has none
+  makeTable(uR"("Things")", uR"("Id" INTEGER, id VARCHAR(5))");
+  makeTable(uR"("things")", uR"(other INTEGER)");
+  const auto tables = connect();
+  const auto things = find(tables, u"Things");
+  EXPECT_EQ(fieldsOf(things), (Names{u"Id", u"id"}));
+  EXPECT_EQ(fieldsOf(find(tables, u"things")), Names{u"other"});
+  QEChangeTypeEnum changes[4];
+  things->Resync(nullptr, &changes[0], &changes[1], &changes[2], &changes[3]);
+  EXPECT_EQ(changes[1], QEChange_None);
+}
+
+}  // namespace
+}  // namespace tv
