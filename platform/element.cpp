@@ -49,10 +49,10 @@ VARIANT viewElement(VARTYPE type, const void* element) {
 
 VARIANT resolveReferences(const VARIANT& value) {
   const VARIANT* current = &value;
-  while ((current->vt & ~VT_BYREF) == VT_VARIANT) {
+  for (int references = 0; (current->vt & ~VT_BYREF) == VT_VARIANT; ++references) {
     // The engine's own form of a reference, a plain VT_VARIANT, may lead to nothing.
     if (!current->pvarVal && current->vt == VT_VARIANT) return VARIANT{};
-    if (!current->pvarVal) throw ResultError(E_INVALIDARG);
+    if (!current->pvarVal || references == mostReferences) throw ResultError(E_INVALIDARG);
     current = current->pvarVal;
   }
   if (!(current->vt & VT_BYREF)) return *current;

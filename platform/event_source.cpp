@@ -52,8 +52,7 @@ HRESULT ConnectionPoint::Advise(IUnknown* sink, std::uint32_t* cookie) {
   if (!sink || !cookie) return E_POINTER;
   ComPtr<IUnknown> events;
   const HRESULT result = sink->QueryInterface(events_, events.putVoid());
-  if (result == E_NOINTERFACE) return CONNECT_E_CANNOTCONNECT;
-  if (FAILED(result)) return result;
+  if (!events) return FAILED(result) && result != E_NOINTERFACE ? result : CONNECT_E_CANNOTCONNECT;
 
   const std::lock_guard lock(mutex_);
   auto slot = std::find(sinks_.begin(), sinks_.end(), nullptr);

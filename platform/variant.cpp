@@ -31,14 +31,13 @@ HRESULT ownContent(VARIANT& copy) {
 
 HRESULT VariantClear(VARIANT* value) {
   if (!value) return E_POINTER;
-  if ((value->vt & VT_ARRAY) && !(value->vt & VT_BYREF)) {
-    const HRESULT result = SafeArrayDestroy(value->parray);
-    if (FAILED(result)) return result;
-    *value = VARIANT{};
-    return S_OK;
-  }
   // Emptied first: a last reference may run code that looks at the value.
   const VARIANT old = std::exchange(*value, VARIANT{});
+  if ((old.vt & VT_ARRAY) && !(old.vt & VT_BYREF)) {
+    const HRESULT result = SafeArrayDestroy(old.parray);
+    if (FAILED(result)) *value = old;
+    return result;
+  }
   switch (old.vt) {
     case VT_BSTR:
       SysFreeString(old.bstrVal);

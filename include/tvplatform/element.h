@@ -14,8 +14,11 @@ TVPLATFORM_API std::size_t elementSize(VARTYPE type);
 // The element as a VARIANT that owns nothing. Not for elements that are VARIANTs themselves.
 TVPLATFORM_API VARIANT viewElement(VARTYPE type, const void* element);
 
+// A longer chain of references than this leads in a circle.
+inline constexpr int mostReferences = 16;
+
 // The value that a chain of references leads to, as a VARIANT that owns nothing. Throws ResultError
-// for a reference to nothing.
+// for one that leads to nothing.
 TVPLATFORM_API VARIANT resolveReferences(const VARIANT& value);
 
 }  // namespace tv

@@ -140,7 +140,8 @@ class Aggregated final : public Class {
 // Whether two interface pointers belong to one object.
 inline bool isSameObject(IUnknown* a, IUnknown* b) {
   if (a == b) return true;
-  return a && b && query<IUnknown>(a) == query<IUnknown>(b);
+  const auto identity = query<IUnknown>(a);
+  return identity && identity == query<IUnknown>(b);
 }
 
 }  // namespace tv

@@ -68,7 +68,8 @@ class SafeArray {
  public:
   SafeArray() = default;
   explicit SafeArray(SAFEARRAY* array) : array_(array) {}
-  SafeArray(VARTYPE type, std::uint32_t count) : array_(SafeArrayCreateVector(type, 0, count)) {
+  SafeArray(VARTYPE type, std::size_t count)
+      : array_(count <= INT32_MAX ? SafeArrayCreateVector(type, 0, static_cast<std::uint32_t>(count)) : nullptr) {
     if (!array_) throw std::bad_alloc();
   }
   SafeArray(SafeArray&& other) noexcept : array_(other.detach()) {}

@@ -86,6 +86,8 @@ TEST(VariantTest, ReferencesToNothingAreNoValue) {
   reference.vt = VT_VARIANT;
   EXPECT_EQ(VariantCopyInd(&copy, &reference), S_OK);
   EXPECT_EQ(copy.vt, VT_EMPTY);
+  reference.pvarVal = &reference;
+  EXPECT_EQ(VariantCopyInd(&copy, &reference), E_INVALIDARG);
 }
 
 TEST(SafeArrayTest, KnowsItsTypeAndBounds) {
@@ -113,6 +115,7 @@ TEST(SafeArrayTest, RefusesWhatCannotBe) {
   EXPECT_EQ(SafeArrayCreate(VT_I4, 0, huge), nullptr);
   EXPECT_EQ(SafeArrayCreateVector(VT_EMPTY, 0, 1), nullptr);
   EXPECT_EQ(SafeArrayCreateVector(VT_UI1, 2, 0x7FFFFFFF), nullptr);
+  EXPECT_THROW(SafeArray(VT_UI1, (std::size_t{1} << 32) + 1), std::bad_alloc);
 }
 
 TEST(SafeArrayTest, OwnsAndCopiesItsElements) {
