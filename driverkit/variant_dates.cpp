@@ -41,7 +41,7 @@ DATE variantDay(std::int32_t date) {
 }
 
 std::int32_t dbDay(DATE value) {
-  if (value >= 0) return toDay(value + variantDateZero);
+  if (value >= 0) return toDay(std::trunc(value) + variantDateZero);
   SYSTEMTIME time{};
   if (!VariantTimeToSystemTime(std::trunc(value), &time)) return noDbDate;
   return MakeDbDate(time.wYear, time.wMonth, time.wDay);

@@ -41,6 +41,7 @@ TEST(Dates, ARecordWithoutTimeIsABareDate) {
 
 TEST(Dates, AFractionCloseToMidnightBelongsToTheNextDay) {
   expectRecord(VariantDateToDbDate(2 - 1e-9, 0), {2415020, 0, 0});
+  expectRecord(VariantDateToDbDate(2 - 1e-11, 0), {2415020, 0, 0});
   expectRecord(VariantDateToDbDate(-1 - (1 - 1e-9), 0), {2415018, 0, 0});
 }
 
