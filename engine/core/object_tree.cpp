@@ -38,7 +38,7 @@ bool QEConnectedObject::removeChild(QEConnectedObject* child) {
   if (isReferenced) return false;
 
   child->parentObject_ = nullptr;
-  child->freeIfUnreferenced();
+  child->free();
   return true;
 }
 
@@ -53,8 +53,7 @@ bool QEConnectedObject::disconnectFromParent(bool releaseParent) {
 }
 
 void QEConnectedObject::becameUnreferenced() {
-  QEConnectedObject* const top = changeReferenced(-1);
-  if (top) top->freeIfUnreferenced();
+  if (QEConnectedObject* const top = changeReferenced(-1)) top->free();
 }
 
 // Gives the top of the tree when its last reference went.
@@ -75,14 +74,12 @@ void QEConnectedObject::unlink(QEConnectedObject* child) {
   child->previousSibling_ = child->nextSibling_ = nullptr;
 }
 
-void QEConnectedObject::freeIfUnreferenced() {
-  // Event sinks take and drop references on objects that are being cleaned up.
-  if (isBeingFreed_ || isReferenced()) return;
-  isBeingFreed_ = true;
+void QEConnectedObject::free() {
+  // Event sinks take and drop references on objects that are being cleaned up: the tree is held meanwhile.
+  becameReferenced();
   cleanUpTree();
-  isBeingFreed_ = false;
-  // Someone kept a reference: the last release comes back here.
-  if (!isReferenced()) deleteTree();
+  // When someone kept a reference, the last release comes back here.
+  if (changeReferenced(-1)) deleteTree();
 }
 
 void QEConnectedObject::cleanUpTree() {
@@ -95,14 +92,13 @@ void QEConnectedObject::cleanUpTree() {
 }
 
 void QEConnectedObject::deleteTree() {
-  isBeingFreed_ = true;
+  // References taken and dropped while destructors run must not free anything again.
+  referencedInSubtree_ += 1 << 30;
   while (QEConnectedObject* child = firstChild_) {
     unlink(child);
     child->parentObject_ = nullptr;
     child->deleteTree();
   }
-  // References taken and dropped while the destructor runs must not free the object again.
-  referenceCount() = 1u << 30;
   delete this;
 }
 

@@ -41,19 +41,17 @@ class QEConnectedObject {
   void becameUnreferenced();
 
  private:
-  virtual std::atomic<std::uint32_t>& referenceCount() = 0;
   virtual IUnknown* identity() = 0;
 
   bool isAttached() const { return parentObject_ && !disconnectedFromParent_; }
   QEConnectedObject* changeReferenced(std::int32_t change);
   void unlink(QEConnectedObject* child);
-  void freeIfUnreferenced();
+  void free();
   void cleanUpTree();
   void deleteTree();
 
   QEConnectedObject* parentObject_ = nullptr;
   bool disconnectedFromParent_ = false;  // then this object holds a reference on its former parent
-  bool isBeingFreed_ = false;
   std::uint32_t attachCount_ = 0;
   std::atomic<std::int32_t> referencedInSubtree_{1};  // its maker's reference
 
@@ -81,7 +79,6 @@ class TreeObject : public ComObject<Interfaces...>, public QEConnectedObject {
   }
 
  private:
-  std::atomic<std::uint32_t>& referenceCount() final { return this->references_; }
   IUnknown* identity() final { return this->unknown(); }
 };
 
