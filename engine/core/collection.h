@@ -145,9 +145,9 @@ class QEObjectCollectionOf : public EngineObjectOf<Live, ICollection, More...> {
 
  private:
   Position positionOf(const VARIANT& index) const {
-    const std::int32_t position = VariantGetInt32(index);
-    if (position < 0 || static_cast<std::size_t>(position) >= items_.size()) return {DISP_E_BADINDEX};
-    return {S_OK, position};
+    const double position = VariantGetDouble(index);  // holds any integer
+    if (position < 0 || position >= static_cast<double>(items_.size())) return {DISP_E_BADINDEX};
+    return {S_OK, static_cast<std::int32_t>(position)};
   }
 
   ObjectList items_;

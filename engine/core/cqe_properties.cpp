@@ -4,29 +4,12 @@
 
 #include "core/connection_string.h"
 #include "core/driver_values.h"
+#include "core/getters.h"
 #include "driverkit/properties.h"
 
 namespace tv {
 
 namespace {
-
-std::u16string textOf(IQEProperty* property, HRESULT (IQEProperty::*getter)(BSTR*)) {
-  Bstr text;
-  (property->*getter)(text.put());
-  return text.str();
-}
-
-Variant valueOf(IQEProperty* property) {
-  Variant value;
-  if (property) property->get_Value(&value);
-  return value;
-}
-
-std::u16string asText(const VARIANT& value) {
-  Variant text;
-  return SUCCEEDED(VariantChangeType(&text, &value, 0, VT_BSTR)) ? std::u16string(VariantGetString(text))
-                                                                 : std::u16string();
-}
 
 // As a connection string reads it back. A quote can't be written, so a value with one stays bare.
 std::u16string quoted(std::u16string text) {
@@ -38,11 +21,11 @@ std::u16string quoted(std::u16string text) {
 // Every property of the name gives its children, in the order of the walk; below it none is looked at.
 bool collectChildren(IQEProperty* property, std::u16string_view parentName,
                      std::vector<ComPtr<IQEProperty>>& collected) {
-  ComPtr<IQEProperties> children;
-  if (FAILED(property->get_ChildProperties(children.put()))) return false;
+  const auto children = ask(property, &IQEProperty::get_ChildProperties);
+  if (!children) return false;
   const auto items = itemsOf<IQEProperty>(children.get());
-  if (equalNoCase(textOf(property, &IQEProperty::get_Name), parentName) ||
-      equalNoCase(textOf(property, &IQEProperty::get_LocalizedName), parentName)) {
+  if (equalNoCase(ask(property, &IQEProperty::get_Name), parentName) ||
+      equalNoCase(ask(property, &IQEProperty::get_LocalizedName), parentName)) {
     collected.insert(collected.end(), items.begin(), items.end());
     return true;
   }
@@ -53,9 +36,7 @@ bool collectChildren(IQEProperty* property, std::u16string_view parentName,
 
 }  // namespace
 
-std::u16string CQEProperties::getItemName(IQEProperty* property) const {
-  return textOf(property, &IQEProperty::get_Name);
-}
+std::u16string CQEProperties::getItemName(IQEProperty* property) const { return ask(property, &IQEProperty::get_Name); }
 
 bool CQEProperties::canRemoveObject(IQEProperty* property) const {
   return !nonRemovable_.contains(query<IUnknown>(property).get());
@@ -67,7 +48,7 @@ std::optional<std::size_t> CQEProperties::findLocalizedName(const VARIANT& index
   const std::u16string_view name = VariantGetString(index);
   if (name.empty()) return std::nullopt;
   for (std::size_t i = 0; i < size(); ++i)
-    if (equalNoCase(textOf(item(i), &IQEProperty::get_LocalizedName), name)) return i;
+    if (equalNoCase(ask(item(i), &IQEProperty::get_LocalizedName), name)) return i;
   return std::nullopt;
 }
 
@@ -76,6 +57,12 @@ HRESULT CQEProperties::get_Item(VARIANT index, IQEProperty** property) {
   const auto position = findLocalizedName(index);
   return position && property ? QEObjectCollection::get_Item(static_cast<std::int32_t>(*position), property)
                               : DISP_E_BADINDEX;
+}
+
+HRESULT CQEProperties::Add(IQEProperty* property) {
+  // A property among its own children would have no end.
+  if (const auto own = engineObject<CQEProperty>(property); own && own->holds(*this)) return report(E_INVALIDARG);
+  return QEObjectCollection::Add(property);
 }
 
 HRESULT CQEProperties::Remove(VARIANT index) {
@@ -97,9 +84,8 @@ HRESULT CQEProperties::ToString(BSTR* text) {
       if (name.empty()) continue;
       if (!list.empty()) list += u";;";
       list += name + u'=';
-      std::int32_t attributes = 0;
-      item(i)->get_Attributes(&attributes);
-      if (!(attributes & QEPropAttribute_Password)) list += quoted(asText(valueOf(item(i))));
+      if (!(ask(item(i), &IQEProperty::get_Attributes) & QEPropAttribute_Password))
+        list += quoted(VariantToString(ask(item(i), &IQEProperty::get_Value)));
     }
     return assignOut(text, list);
   });
@@ -133,10 +119,8 @@ HRESULT CQEProperties::Flatten(BSTR parentName) {
       removeAllObjects();
       for (const auto& property : collected) addObject(property.get());
     }
-    for (std::size_t i = 0; i < size(); ++i) {
-      ComPtr<IQEProperties> children;
-      if (SUCCEEDED(item(i)->get_ChildProperties(children.put()))) children->RemoveAll();
-    }
+    for (std::size_t i = 0; i < size(); ++i)
+      if (const auto children = ask(item(i), &IQEProperty::get_ChildProperties)) children->RemoveAll();
     return found ? S_OK : S_FALSE;
   });
 }
@@ -164,19 +148,18 @@ ComPtr<IQEProperty> CQEProperties::findPropertyById(std::uint32_t nameId) {
 
 bool CQEProperties::getBoolValueById(std::uint32_t nameId, bool defaultValue) {
   const auto property = findPropertyById(nameId);
-  QEValueTypeEnum type = QEUnknownValue;
-  if (!property || FAILED(property->get_DataType(&type)) || type != QEBooleanValue) return defaultValue;
-  const Variant value = valueOf(property.get());
+  if (ask(property.get(), &IQEProperty::get_DataType, QEUnknownValue) != QEBooleanValue) return defaultValue;
+  const Variant value = ask(property.get(), &IQEProperty::get_Value);
   return value.vt == VT_BOOL ? value.boolVal != VARIANT_FALSE : defaultValue;
 }
 
 std::int32_t CQEProperties::getInt32ValueById(std::uint32_t nameId, std::int32_t defaultValue) {
-  const Variant value = valueOf(findPropertyById(nameId).get());
+  const Variant value = ask(findPropertyById(nameId).get(), &IQEProperty::get_Value);
   return VariantIsInteger(value) ? VariantGetInt32(value) : defaultValue;
 }
 
 std::u16string CQEProperties::getStringValueById(std::uint32_t nameId) {
-  return asText(valueOf(findPropertyById(nameId).get()));
+  return VariantToString(ask(findPropertyById(nameId).get(), &IQEProperty::get_Value));
 }
 
 ComPtr<CQEProperties> CQEProperties::clone(const SessionLink& session) {
@@ -197,7 +180,7 @@ void CQEProperties::assignFromDbPropertyCollection(const DbPropertyCollection& s
 std::u16string GetPropertyStringValue(IQEProperties* properties, std::u16string_view name) {
   ComPtr<IQEProperty> property;
   if (FAILED(properties->get_Item(Variant(name), property.put()))) return {};
-  return asText(valueOf(property.get()));
+  return VariantToString(ask(property.get(), &IQEProperty::get_Value));
 }
 
 Owned<DbPropertyCollection> PropertiesToDbPropertyCollection(IQEProperties* properties, const SessionRef& session) {
@@ -206,7 +189,7 @@ Owned<DbPropertyCollection> PropertiesToDbPropertyCollection(IQEProperties* prop
     try {
       add(*records, PropertyToDbProperty(property.get(), session).get());
     } catch (const QEException&) {
-      // Reported; a value that no driver could take must not keep the others from it.
+      // A value that no driver could take must not keep the others from it.
     }
   }
   return records;

@@ -22,6 +22,7 @@ class CQEProperties final : public QEObjectCollectionWithNameLookup<IQEPropertie
   using QEObjectCollectionWithNameLookup::QEObjectCollectionWithNameLookup;
 
   HRESULT get_Item(VARIANT index, IQEProperty** property) override;
+  HRESULT Add(IQEProperty* property) override;
   HRESULT Remove(VARIANT index) override;
   HRESULT ToString(BSTR* text) override;
   HRESULT FromString(BSTR text) override;

@@ -2,6 +2,7 @@
 
 #include "core/cqe_properties.h"
 #include "core/driver_values.h"
+#include "core/getters.h"
 #include "core/value_types.h"
 #include "driverkit/records.h"
 
@@ -13,12 +14,6 @@ namespace {
 constexpr std::int32_t lastingAttributes = QEPropAttribute_ReadOnlyValue | QEPropAttribute_ReadOnlyMembers |
                                            QEPropAttribute_Password | QEPropAttribute_SystemProperty |
                                            QEPropAttribute_InternalProperty;
-
-std::u16string textOf(IQEProperty* property, HRESULT (IQEProperty::*getter)(BSTR*)) {
-  Bstr text;
-  (property->*getter)(text.put());
-  return text.str();
-}
 
 }  // namespace
 
@@ -36,11 +31,17 @@ HRESULT CQEProperty::get_Value(VARIANT* value) {
 HRESULT CQEProperty::put_Value(VARIANT value) {
   if (has(QEPropAttribute_ReadOnlyValue)) return report(QE_E_READ_ONLY, message::readOnlyProperty);
   return method([&] {
-    Variant copy;
     // What a by-reference value points to is gone after the call.
-    ThrowIfFailed(VariantCopyInd(&copy, &value));
+    Variant copy;
+    const HRESULT copied = VariantCopyInd(&copy, &value);
     value_.clear();
+    if (FAILED(copied)) {
+      value_.vt = VT_ERROR;
+      value_.scode = copied;
+      return copied;
+    }
     value_ = dataType_ == QEUnknownValue ? std::move(copy) : ConvertRangeValue(dataType_, std::move(copy));
+    return S_OK;
   });
 }
 
@@ -65,6 +66,16 @@ HRESULT CQEProperty::get_ChildProperties(IQEProperties** properties) {
   });
 }
 
+bool CQEProperty::holds(const CQEProperties& list) const {
+  if (!childProperties_) return false;
+  if (childProperties_.get() == &list) return true;
+  for (std::size_t i = 0; i < childProperties_->size(); ++i) {
+    const auto child = engineObject<CQEProperty>(childProperties_->item(i));
+    if (child && child->holds(list)) return true;
+  }
+  return false;
+}
+
 void CQEProperty::setUp(std::u16string localizedName, std::u16string description, Variant value,
                         std::int32_t attributes) {
   localizedName_ = std::move(localizedName);
@@ -74,22 +85,14 @@ void CQEProperty::setUp(std::u16string localizedName, std::u16string description
 }
 
 ComPtr<CQEProperty> CopyProperty(IQEProperty* source, const SessionLink& session) {
-  auto copy = make<CQEProperty>(session);
-  Variant value;
-  QEValueTypeEnum type = QEUnknownValue;
-  std::int32_t attributes = 0;
-  ComPtr<IQEProperties> children;
-  source->get_Attributes(&attributes);
-  source->get_DataType(&type);
-  source->get_ChildProperties(children.put());
-  if (!(attributes & QEPropAttribute_Password)) source->get_Value(&value);
+  auto copy = make<CQEProperty>(session, ask(source, &IQEProperty::get_Name),
+                                ask(source, &IQEProperty::get_DataType, QEUnknownValue));
+  const std::int32_t attributes = ask(source, &IQEProperty::get_Attributes);
+  copy->setUp(ask(source, &IQEProperty::get_LocalizedName), ask(source, &IQEProperty::get_Description),
+              attributes & QEPropAttribute_Password ? Variant() : ask(source, &IQEProperty::get_Value), attributes);
 
-  copy->put_Name(Bstr(textOf(source, &IQEProperty::get_Name)).get());
-  copy->put_DataType(type);
-  copy->setUp(textOf(source, &IQEProperty::get_LocalizedName), textOf(source, &IQEProperty::get_Description),
-              std::move(value), attributes);
+  const auto children = ask(source, &IQEProperty::get_ChildProperties);
   if (!children) return copy;
-
   ComPtr<IQEProperties> copiedChildren;
   ThrowIfFailed(copy->get_ChildProperties(copiedChildren.put()));
   for (const auto& child : itemsOf<IQEProperty>(children.get()))
@@ -98,23 +101,17 @@ ComPtr<CQEProperty> CopyProperty(IQEProperty* source, const SessionLink& session
 }
 
 Owned<DbProperty> PropertyToDbProperty(IQEProperty* property, const SessionRef& session) {
-  QEValueTypeEnum type = QEUnknownValue;
-  std::int32_t attributes = 0;
-  Variant value;
-  ComPtr<IQEProperties> children;
-  property->get_DataType(&type);
-  property->get_Attributes(&attributes);
-  property->get_ChildProperties(children.put());
-  if (const auto own = engineObject<CQEProperty>(property)) value = own->value();
-  else property->get_Value(&value);
+  const auto own = engineObject<CQEProperty>(property);
+  const Variant value = own ? own->value() : ask(property, &IQEProperty::get_Value);
 
   Owned<DbProperty> record;
-  setText(record->name, textOf(property, &IQEProperty::get_Name));
-  setText(record->localizedName, textOf(property, &IQEProperty::get_LocalizedName));
-  setText(record->description, textOf(property, &IQEProperty::get_Description));
-  record->valueType = type;
-  record->attributes = static_cast<std::uint32_t>(attributes);
+  setText(record->name, ask(property, &IQEProperty::get_Name));
+  setText(record->localizedName, ask(property, &IQEProperty::get_LocalizedName));
+  setText(record->description, ask(property, &IQEProperty::get_Description));
+  record->valueType = ask(property, &IQEProperty::get_DataType, QEUnknownValue);
+  record->attributes = static_cast<std::uint32_t>(ask(property, &IQEProperty::get_Attributes));
   *record->value = std::exchange(*RangeValueToDriverValues(value, session), DbValue{});
+  const auto children = ask(property, &IQEProperty::get_ChildProperties);
   if (!children) return record;
   Owned<DbPropertyCollection> copies = PropertiesToDbPropertyCollection(children.get(), session);
   if (copies->count > 0) record->children = copies.release();

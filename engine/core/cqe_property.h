@@ -34,6 +34,8 @@ class CQEProperty final : public EngineObject<IQEProperty> {
   // For system properties, whose values and attributes no rule for hosts binds.
   void setUp(std::u16string localizedName, std::u16string description, Variant value, std::int32_t attributes);
   void addAttributes(std::int32_t attributes) { attributes_ |= attributes; }
+  // Whether the list stands anywhere below this property.
+  bool holds(const CQEProperties& list) const;
   // Also of a password.
   const Variant& value() const { return value_; }
 

@@ -1,5 +1,6 @@
 #include "core/cqe_range_value.h"
 
+#include "core/getters.h"
 #include "core/messages.h"
 #include "core/variants.h"
 
@@ -23,21 +24,13 @@ HRESULT CQERangeValue::putInclusive(RangeEnd& end, VARIANT_BOOL isInclusive) {
 }
 
 RangeEnd startOf(IQERangeValue* range) {
-  RangeEnd end;
-  VARIANT_BOOL isInclusive = VARIANT_TRUE;
-  range->get_StartValue(&end.value);
-  range->get_StartInclusive(&isInclusive);
-  end.isInclusive = isInclusive != VARIANT_FALSE;
-  return end;
+  return {ask(range, &IQERangeValue::get_StartValue),
+          ask(range, &IQERangeValue::get_StartInclusive, VARIANT_TRUE) != VARIANT_FALSE};
 }
 
 RangeEnd endOf(IQERangeValue* range) {
-  RangeEnd end;
-  VARIANT_BOOL isInclusive = VARIANT_TRUE;
-  range->get_EndValue(&end.value);
-  range->get_EndInclusive(&isInclusive);
-  end.isInclusive = isInclusive != VARIANT_FALSE;
-  return end;
+  return {ask(range, &IQERangeValue::get_EndValue),
+          ask(range, &IQERangeValue::get_EndInclusive, VARIANT_TRUE) != VARIANT_FALSE};
 }
 
 }  // namespace tv

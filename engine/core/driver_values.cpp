@@ -5,8 +5,8 @@
 #include "core/cqe_range_value.h"
 #include "core/errors.h"
 #include "core/parameter_description.h"
+#include "core/value_conversion.h"
 #include "core/variants.h"
-#include "driver/value_conversion.h"
 
 namespace tv {
 
@@ -160,10 +160,8 @@ Variant DriverValueToVariant(const DbValue& value, const SessionRef& session) {
 }
 
 std::u16string VariantToString(const VARIANT& value) {
-  if (VariantIsArray(value) || VariantIsInterface(value)) return {};
-  if (value.vt == VT_NULL) throw QEException(QE_E_CONVERSION);
   Variant text;
-  if (FAILED(VariantChangeType(&text, &value, 0, VT_BSTR))) throw QEException(QE_E_CONVERSION);
+  VariantChangeType(&text, &value, 0, VT_BSTR);
   return std::u16string(VariantGetString(text));
 }
 

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "core/getters.h"
 #include "core/logging.h"
 #include "core/numbers.h"
 #include "core/variants.h"
@@ -84,19 +85,21 @@ Variant convertArray(QEValueTypeEnum type, Variant value) {
   if (!array) return value;
 
   const SafeArrayElements elements(array);
-  SafeArray converted(VT_VARIANT, static_cast<std::uint32_t>(elements.size()));
+  SafeArray converted(VT_VARIANT, elements.size());
   const ArrayAccess<VARIANT> targets(converted.get());
   for (std::size_t i = 0; i < elements.size(); ++i) targets[i] = ConvertRangeValue(type, Variant(elements[i])).detach();
   return Variant(std::move(converted), VT_VARIANT);
 }
 
 void convertRange(QEValueTypeEnum type, IQERangeValue& range) {
-  Variant start;
-  Variant end;
-  range.get_StartValue(&start);
-  range.get_EndValue(&end);
-  const Variant newStart = ConvertRangeValue(type, start);
-  const Variant newEnd = ConvertRangeValue(type, end);
+  const Variant start = ask(&range, &IQERangeValue::get_StartValue);
+  const Variant end = ask(&range, &IQERangeValue::get_EndValue);
+  // An object stays as it is, also a range that would lead back here.
+  const auto convertEnd = [type](const Variant& value) {
+    return VariantIsInterface(value) ? value : ConvertRangeValue(type, value);
+  };
+  const Variant newStart = convertEnd(start);
+  const Variant newEnd = convertEnd(end);
   if (newStart.vt != start.vt) range.put_StartValue(newStart);
   if (newEnd.vt != end.vt) range.put_EndValue(newEnd);
 }

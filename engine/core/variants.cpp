@@ -18,7 +18,8 @@ constexpr std::uint32_t systemLocale = 0x800;
 const VARIANT& follow(const VARIANT& value) {
   static constexpr VARIANT nothing{};
   const VARIANT* target = &value;
-  while (target && target->vt == VT_VARIANT) target = target->pvarVal;
+  for (int references = 0; target && target->vt == VT_VARIANT; ++references)
+    target = references < mostReferences ? target->pvarVal : nullptr;
   return target ? *target : nothing;
 }
 
@@ -75,6 +76,7 @@ VARIANT normalize(const VARIANT& value) {
 HRESULT toComparison(std::weak_ordering order) { return order < 0 ? VARCMP_LT : order > 0 ? VARCMP_GT : VARCMP_EQ; }
 
 HRESULT compareScalars(const VARIANT& a, const VARIANT& b, QEValueTypeEnum type, bool isCaseSensitive) {
+  if (VariantIsInterface(a) && isSameObject(VariantGetInterface(a), VariantGetInterface(b))) return VARCMP_EQ;
   const VARIANT left = normalize(a);
   const VARIANT right = normalize(b);
   const bool hasNull = left.vt == VT_NULL || right.vt == VT_NULL;
@@ -93,7 +95,8 @@ HRESULT compareRanges(IQERangeValue* left, IQERangeValue* right, QEValueTypeEnum
   for (const auto endpoint : {startOf, endOf}) {
     const RangeEnd a = endpoint(left);
     const RangeEnd b = endpoint(right);
-    const HRESULT result = CompareVariants(a.value, b.value, type, isCaseSensitive);
+    // Not as ranges of their own, which could lead back here.
+    const HRESULT result = compareScalars(a.value, b.value, type, isCaseSensitive);
     if (result != VARCMP_EQ) return result;
     if (a.isInclusive != b.isInclusive) return toComparison(a.isInclusive <=> b.isInclusive);
   }
@@ -180,7 +183,7 @@ VARTYPE VariantArrayCommonType(SAFEARRAY* array) {
 
 SafeArray StringVectorToSafeArray(std::span<const std::u16string> texts) {
   if (texts.empty()) throw ResultError(E_INVALIDARG);
-  SafeArray array(VT_BSTR, static_cast<std::uint32_t>(texts.size()));
+  SafeArray array(VT_BSTR, texts.size());
   const ArrayAccess<BSTR> elements(array.get());
   for (std::size_t i = 0; i < texts.size(); ++i) elements[i] = Bstr(texts[i]).detach();
   return array;
@@ -188,14 +191,14 @@ SafeArray StringVectorToSafeArray(std::span<const std::u16string> texts) {
 
 SafeArray InterfaceVectorToSafeArray(std::span<IUnknown* const> objects) {
   if (objects.empty()) throw ResultError(E_INVALIDARG);
-  SafeArray array(VT_UNKNOWN, static_cast<std::uint32_t>(objects.size()));
+  SafeArray array(VT_UNKNOWN, objects.size());
   const ArrayAccess<IUnknown*> elements(array.get());
   for (std::size_t i = 0; i < objects.size(); ++i) elements[i] = ComPtr(objects[i]).detach();
   return array;
 }
 
 Variant BytesToVariant(std::span<const std::uint8_t> bytes) {
-  SafeArray array(VT_UI1, static_cast<std::uint32_t>(bytes.size()));
+  SafeArray array(VT_UI1, bytes.size());
   std::ranges::copy(bytes, ArrayAccess<std::uint8_t>(array.get()).data());
   return Variant(std::move(array), VT_UI1);
 }
@@ -229,11 +232,8 @@ HRESULT CompareVariants(const VARIANT& left, const VARIANT& right, QEValueTypeEn
     return compareArrays(VariantGetArray(left), VariantGetArray(right), type, isCaseSensitive);
   if (isLeftArray || isRightArray) return isLeftArray ? VARCMP_GT : VARCMP_LT;
   if (VariantIsInterface(left) && VariantIsInterface(right)) {
-    IUnknown* const a = VariantGetInterface(left);
-    IUnknown* const b = VariantGetInterface(right);
-    if (isSameObject(a, b)) return VARCMP_EQ;
-    const auto leftRange = query<IQERangeValue>(a);
-    const auto rightRange = query<IQERangeValue>(b);
+    const auto leftRange = query<IQERangeValue>(VariantGetInterface(left));
+    const auto rightRange = query<IQERangeValue>(VariantGetInterface(right));
     if (leftRange && rightRange) return compareRanges(leftRange.get(), rightRange.get(), type, isCaseSensitive);
   }
   return compareScalars(left, right, type, isCaseSensitive);

@@ -109,6 +109,7 @@ TEST_F(Properties, ItemsAreFoundByPositionNameLocalizedNameAndObject) {
       {Variant(1), S_OK, user.get()},
       {Variant(2), DISP_E_BADINDEX, nullptr},
       {Variant(-1), DISP_E_BADINDEX, nullptr},
+      {Variant(std::uint32_t{4'000'000'000}), DISP_E_BADINDEX, nullptr},
       {Variant(u"server"), S_OK, server.get()},
       {Variant(u"  USER "), S_OK, user.get()},
       {Variant(u"benutzer"), S_OK, user.get()},
@@ -266,6 +267,31 @@ TEST_F(Properties, DriverFormAndBackIsEqual) {
   EXPECT_EQ(startOf(copiedRange.get()).value.lVal, 1);
   EXPECT_FALSE(startOf(copiedRange.get()).isInclusive);
   EXPECT_EQ(copiedRange->put_EndValue({}), QE_E_READ_ONLY);
+}
+
+TEST_F(Properties, ValueThatNoDriverTakesKeepsNoOtherBack) {
+  const auto list = collection();
+  list->Add(property(u"Wide", Variant(SafeArray(VT_I8, 2), VT_I8)).get());
+  const auto range = make<CQERangeValue>(session->sessionLink());
+  range->put_EndValue(Variant(range->unknown()));
+  list->Add(property(u"Endless", Variant(range->unknown())).get());
+  list->Add(property(u"Port", Variant(80)).get());
+  const auto records = PropertiesToDbPropertyCollection(list.get(), session->session());
+  ASSERT_EQ(records->count, 1u);
+  EXPECT_EQ(textOf(records->items[0]->name), u"Port");
+  range->put_EndValue({});
+}
+
+TEST_F(Properties, NoneStandsBelowItself) {
+  const auto outer = property(u"outer");
+  const auto inner = property(u"inner");
+  ComPtr<IQEProperties> inOuter;
+  ComPtr<IQEProperties> inInner;
+  outer->get_ChildProperties(inOuter.put());
+  inner->get_ChildProperties(inInner.put());
+  EXPECT_EQ(inOuter->Add(inner.get()), S_OK);
+  EXPECT_EQ(inInner->Add(outer.get()), E_INVALIDARG);
+  EXPECT_EQ(inInner->Add(inner.get()), E_INVALIDARG);
 }
 
 TEST_F(Properties, WorkWithoutTheirSession) {

@@ -152,9 +152,12 @@ TEST(ValueTypes, ConvertRangesInPlace) {
   expectSame(range->end, Variant(7));
   EXPECT_EQ(range->writes, 1);
 
+  range->start = value;
+  EXPECT_EQ(ConvertRangeValue(QEStringValue, value).punkVal, value.punkVal);
+  range->start = {};
   range->end = Variant(u"x");
   EXPECT_THROW(ConvertRangeValue(QENumberValue, value), ResultError);
-  EXPECT_EQ(range->writes, 1);
+  EXPECT_EQ(range->writes, 2);
 }
 
 TEST(ValueTypes, HaveNeutralValues) {

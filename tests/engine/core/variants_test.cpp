@@ -18,13 +18,13 @@ VARIANT reference(VARTYPE type, Content* content) {
 
 template <class T>
 Variant list(VARTYPE type, std::initializer_list<T> items) {
-  SafeArray array(type, static_cast<std::uint32_t>(items.size()));
+  SafeArray array(type, items.size());
   std::ranges::copy(items, ArrayAccess<T>(array.get()).data());
   return Variant(std::move(array), type);
 }
 
 Variant variants(std::initializer_list<Variant> items) {
-  SafeArray array(VT_VARIANT, static_cast<std::uint32_t>(items.size()));
+  SafeArray array(VT_VARIANT, items.size());
   const ArrayAccess<VARIANT> elements(array.get());
   std::size_t i = 0;
   for (const Variant& item : items) elements[i++] = Variant(item).detach();

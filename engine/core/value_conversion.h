@@ -9,8 +9,8 @@ namespace tv {
 
 // ---- Towards a driver ----
 
-// A single value, or a list of texts. An empty value stays empty; DbErr_UnsupportedType for what the
-// driver contract has no type for: 64-bit integers, references, objects in lists.
+// A single value. An empty value stays empty; DbErr_UnsupportedType for what the driver contract has no
+// type for: 64-bit integers, references, arrays.
 DbErr VariantToDbValue(const VARIANT& source, Owned<DbValue>& value);
 
 // ---- From a driver ----

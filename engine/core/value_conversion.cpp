@@ -1,4 +1,4 @@
-#include "driver/value_conversion.h"
+#include "core/value_conversion.h"
 
 #include <array>
 #include <cstring>
@@ -16,17 +16,6 @@ T read(const void* buffer) {
   T value;
   std::memcpy(&value, buffer, sizeof value);
   return value;
-}
-
-DbErr makeTextList(SAFEARRAY* array, Owned<DbValue>& value) {
-  if (SafeArrayGetElementCount(array) < 0) return DbErr_UnsupportedType;
-  std::vector<Owned<DbValue>> items;
-  for (const VARIANT element : SafeArrayElements(array)) {
-    if (!VariantIsString(element)) return DbErr_UnsupportedType;
-    items.push_back(makeTextValue(VariantGetString(element)));
-  }
-  value = makeListValue(QEStringValue, std::move(items));
-  return DbErr_NoError;
 }
 
 // Integers of 64 bits reach hosts as decimals.
@@ -132,8 +121,6 @@ DbErr VariantToDbValue(const VARIANT& source, Owned<DbValue>& value) {
     case VT_BSTR:
       if (source.bstrVal) value = makeTextValue(view(source.bstrVal));
       return DbErr_NoError;
-    case VT_ARRAY | VT_VARIANT:
-      return makeTextList(source.parray, value);
     default:
       return DbErr_UnsupportedType;
   }

@@ -1,4 +1,4 @@
-#include "driver/value_conversion.h"
+#include "core/value_conversion.h"
 
 #include <gtest/gtest.h>
 #include <tvplatform/object.h>
@@ -16,14 +16,6 @@ Variant ofType(VARTYPE type, std::int64_t content) {
   value.vt = type;
   value.llVal = content;
   return value;
-}
-
-Variant textList(std::initializer_list<Variant> items) {
-  SafeArray array(VT_VARIANT, static_cast<std::uint32_t>(items.size()));
-  const ArrayAccess<VARIANT> elements(array.get());
-  std::size_t i = 0;
-  for (const Variant& item : items) elements[i++] = Variant(item).detach();
-  return Variant(std::move(array), VT_VARIANT);
 }
 
 TEST(ValueConversion, ValuesSurviveTheWayToADriverAndBack) {
@@ -77,26 +69,11 @@ TEST(ValueConversion, DriversGetNoTypeThatTheyDoNotKnow) {
   byReference.vt = VT_BYREF | VT_I4;
   byReference.byref = &number;
   for (const Variant& source : {ofType(VT_I8, 5), ofType(VT_UI8, 5), Variant(byReference),
-                                BytesToVariant(std::initializer_list<std::uint8_t>{1}), textList({Variant(1)})}) {
+                                BytesToVariant(std::initializer_list<std::uint8_t>{1})}) {
     Owned<DbValue> value;
     EXPECT_EQ(VariantToDbValue(source, value), DbErr_UnsupportedType) << source.vt;
     EXPECT_EQ(value->valueKind, DbValueKind_None);
   }
-}
-
-TEST(ValueConversion, ListsOfTexts) {
-  Owned<DbValue> value;
-  ASSERT_EQ(VariantToDbValue(textList({Variant(u"a"), Variant(u"b"), Variant(u"c")}), value), DbErr_NoError);
-  EXPECT_TRUE(value->hasMultipleValues());
-  EXPECT_EQ(value->valueType, QEStringValue);
-  const auto& items = *static_cast<const DbValueList*>(value->data);
-  ASSERT_EQ(items.count, 3);
-  Variant last;
-  EXPECT_EQ(DbValueBufferToVariant(*items.items[2], last), DbErr_NoError);
-  EXPECT_EQ(VariantGetString(last), u"c");
-
-  ASSERT_EQ(VariantToDbValue(textList({}), value), DbErr_NoError);
-  EXPECT_TRUE(value->hasMultipleValues());
 }
 
 TEST(ValueConversion, ObjectsAreCounted) {
