@@ -19,7 +19,7 @@ ComPtr<CQEErrors> CQEErrors::createFromDriverError(const SessionRef& session, Db
   const DbErrorInfo withoutText{.status = status};
   auto errors = make<CQEErrors>(session, std::u16string(chain ? textOf(chain->message) : u""));
   for (const DbErrorInfo* error = chain ? chain : &withoutText; error; error = error->next) {
-    const HRESULT code = MapDriverStatusToHResult(error->status);
+    const HRESULT code = MapDriverStatusToHResult(error->status == DbErr_NoError ? status : error->status);
     errors->addObject(make<CQEError>(errors->sessionLink(), code, std::u16string(textOf(error->message))).get());
   }
   return errors;

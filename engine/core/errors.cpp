@@ -163,7 +163,8 @@ HRESULT ReportDriverError(const SessionRef& session, DbErr status, const DbError
 
 HRESULT ReportDriverError(const SessionRef& session, DbErr status, const Owned<DbErrorInfo>& errors) {
   // A driver that said nothing left the record as it was.
-  return ReportDriverError(session, status, errors->status == DbErr_NoError ? nullptr : errors.get());
+  const bool saidNothing = errors->status == DbErr_NoError && !errors->message;
+  return ReportDriverError(session, status, saidNothing ? nullptr : errors.get());
 }
 
 HRESULT ErrorInfoToDriverStatus(const SessionRef& session, HRESULT result, std::source_location place) {

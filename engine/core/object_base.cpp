@@ -32,10 +32,8 @@ HRESULT QEBase::reportCurrentException(std::source_location place) const {
     return ReportQEException(session(), exception, place);
   } catch (const ResultError& error) {
     return error.result();
-  } catch (const std::bad_alloc&) {
-    return ReportError(session(), E_OUTOFMEMORY, 0, {}, place);
-  } catch (const std::exception&) {
-    return ReportError(session(), E_UNEXPECTED, 0, {}, place);
+  } catch (...) {
+    return ReportError(session(), resultOfException(), 0, {}, place);
   }
 }
 

@@ -22,8 +22,8 @@ HRESULT assignOut(T* out, const std::type_identity_t<T>& value) {
 }
 inline HRESULT assignOut(BSTR* out, std::u16string_view text) {
   if (!out) return E_POINTER;
-  *out = Bstr(text).detach();
-  return S_OK;
+  *out = SysAllocStringLen(text.data(), static_cast<std::uint32_t>(text.size()));
+  return *out ? S_OK : E_OUTOFMEMORY;
 }
 inline HRESULT assignOut(VARIANT_BOOL* out, bool value) {
   return assignOut<VARIANT_BOOL>(out, value ? VARIANT_TRUE : VARIANT_FALSE);

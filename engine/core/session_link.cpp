@@ -4,13 +4,23 @@
 
 namespace tv {
 
+std::u16string SessionContext::getLanguageCode() const {
+  const std::lock_guard guard(reportLock_);
+  return languageCode_;
+}
+
+void SessionContext::setLanguageCode(std::u16string_view code) {
+  const std::lock_guard guard(reportLock_);
+  languageCode_ = code;
+}
+
 ComPtr<IQEErrors> SessionContext::lastError() const {
-  const std::lock_guard guard(lastErrorLock_);
+  const std::lock_guard guard(reportLock_);
   return lastError_;
 }
 
 void SessionContext::setLastError(ComPtr<IQEErrors> error) {
-  const std::lock_guard guard(lastErrorLock_);
+  const std::lock_guard guard(reportLock_);
   std::swap(lastError_, error);
 }
 

@@ -24,9 +24,10 @@ class SessionContext {
  public:
   virtual IQESession* sessionInterface() = 0;
 
-  std::u16string getLanguageCode() const { return languageCode_; }
-
-  // The latest error reported with this session; driver threads report, too.
+  // Driver threads report errors, too, and do so in the session's language.
+  std::u16string getLanguageCode() const;
+  void setLanguageCode(std::u16string_view code);
+  // The latest error reported with this session.
   ComPtr<IQEErrors> lastError() const;
   void setLastError(ComPtr<IQEErrors> error);
 
@@ -36,12 +37,12 @@ class SessionContext {
   // From now on nobody finds the session by a weak link.
   void forget();
 
-  std::u16string languageCode_ = u"en";
   const std::shared_ptr<SessionAnchor> anchor_;
 
  private:
   friend class SessionLink;
-  mutable std::mutex lastErrorLock_;
+  mutable std::mutex reportLock_;
+  std::u16string languageCode_ = u"en";
   ComPtr<IQEErrors> lastError_;
 };
 
@@ -68,7 +69,6 @@ class SessionLink {
   static SessionLink weak(SessionContext* session);
 
   SessionRef lock() const;
-  bool isCounted() const { return static_cast<bool>(counted_); }
 
  private:
   SessionRef counted_;

@@ -54,12 +54,6 @@ void SubstituteMessageArguments(std::u16string& text, std::span<const std::u16st
   }
 }
 
-SplitText SplitString(std::u16string_view text, char16_t separator, bool fromEnd) {
-  const std::size_t position = fromEnd ? text.rfind(separator) : text.find(separator);
-  if (position == text.npos) return {text, {}, false};
-  return {text.substr(0, position), text.substr(position + 1), true};
-}
-
 bool HasPrefix(std::u16string_view text, std::u16string_view prefix, bool isCaseSensitive) {
   if (isCaseSensitive) return text.starts_with(prefix);
   return text.size() >= prefix.size() && equalNoCase(text.substr(0, prefix.size()), prefix);

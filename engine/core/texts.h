@@ -21,14 +21,6 @@ bool MatchLikePattern(std::u16string_view text, std::u16string_view pattern, boo
 // Puts the arguments in place of %1, %2 and so on.
 void SubstituteMessageArguments(std::u16string& text, std::span<const std::u16string> arguments);
 
-struct SplitText {
-  std::u16string_view before;  // the whole text when there is no separator
-  std::u16string_view after;
-  bool isFound;
-};
-// Splits at the first separator, or at the last one.
-SplitText SplitString(std::u16string_view text, char16_t separator, bool fromEnd = false);
-
 bool HasPrefix(std::u16string_view text, std::u16string_view prefix, bool isCaseSensitive);
 
 }  // namespace tv

@@ -11,6 +11,7 @@
 
 #include "core/cqe_errors.h"
 #include "core/cqe_range_value.h"
+#include "core/getters.h"
 #include "core/logging.h"
 #include "core/version.h"
 #include "driver/db_dll_module.h"
@@ -63,20 +64,13 @@ std::u16string versionText() {
   return text;
 }
 
-std::u16string nameOf(IQEProperty* property) {
-  Bstr name;
-  property->get_Name(name.put());
-  return name.str();
-}
-
 bool isOpen(IQEConnection* connection) {
-  QEConnectionStateEnum state = QEConnectionClosed;
-  return SUCCEEDED(connection->get_State(&state)) && state == QEConnectionOpen;
+  return ask(connection, &IQEConnection::get_State, QEConnectionClosed) == QEConnectionOpen;
 }
 
 // The same property object then belongs to both lists.
 void replaceProperty(IQEProperties* properties, IQEProperty* property) {
-  const Variant name(nameOf(property));
+  const Variant name(ask(property, &IQEProperty::get_Name));
   ComPtr<IQEProperty> former;
   if (SUCCEEDED(properties->get_Item(name, former.put()))) ThrowIfFailed(properties->Remove(name));
   ThrowIfFailed(properties->Add(property));
@@ -89,14 +83,13 @@ void copyCredentials(IQEConnection* from, IQEConnection* to) {
   ThrowIfFailed(to->get_LogonProperties(target.put()));
   const auto properties = itemsOf<IQEProperty>(source.get());
   const auto password = std::ranges::find_if(properties.rbegin(), properties.rend(), [](const auto& property) {
-    std::int32_t attributes = 0;
-    property->get_Attributes(&attributes);
+    const std::int32_t attributes = ask(property.get(), &IQEProperty::get_Attributes);
     return (attributes & QEPropAttribute_Password) && !(attributes & QEPropAttribute_ReadOnlyValue);
   });
   if (password == properties.rend()) return;
   replaceProperty(target.get(), password->get());
   for (const auto& property : properties) {
-    const std::u16string name = nameOf(property.get());
+    const std::u16string name = ask(property.get(), &IQEProperty::get_Name);
     if (std::ranges::any_of(userNames, [&](std::u16string_view user) { return equalNoCase(user, name); }))
       replaceProperty(target.get(), property.get());
   }
@@ -137,7 +130,7 @@ std::uint32_t CQESession::Release() {
 
 HRESULT CQESession::put_LanguageCode(BSTR code) {
   if (!code) return report(E_POINTER);
-  return method([&] { languageCode_ = view(code); });
+  return method([&] { setLanguageCode(view(code)); });
 }
 
 // ---- Settings ----
@@ -176,7 +169,7 @@ std::shared_ptr<DbDll> CQESession::createDbDll(const std::u16string& name) {
   const std::int32_t poolSize = properties().getInt32ValueById(recordPoolSize, 0);
   return std::make_shared<DbDll>(DbDllSettings{
       .dllName = name,
-      .language = languageCode_,
+      .language = getLanguageCode(),
       .searchPath = dllSearchPath(),
       .tempPath = temp,
       .threadSafeMode = properties().getBoolValueById(threadSafeMode, true),
@@ -252,18 +245,16 @@ HRESULT CQESession::FindMatchingConnection(IQEConnection* connection, QEMatchCon
   if (!connection || !match) return report(E_POINTER);
   *match = nullptr;
   return method([&] {
-    Bstr name;
-    connection->get_DatabaseDLL(name.put());
-    if (name.view().empty()) return report(E_FAIL);
+    const std::u16string name = ask(connection, &IQEConnection::get_DatabaseDLL);
+    if (name.empty()) return report(E_FAIL);
 
     // The first open one, else the last.
     ComPtr<IQEConnection> found;
     const std::vector<CQEConnection*> candidates = connections_;
     for (CQEConnection* candidate : candidates) {
-      Bstr candidateName;
       VARIANT_BOOL matches = VARIANT_FALSE;
-      if (isSameObject(candidate->unknown(), connection) || FAILED(candidate->get_DatabaseDLL(candidateName.put())) ||
-          !equalNoCase(candidateName.view(), name.view()) ||
+      if (isSameObject(candidate->unknown(), connection) ||
+          !equalNoCase(ask(candidate, &IQEConnection::get_DatabaseDLL), name) ||
           FAILED(candidate->MatchesConnection(connection, options, &matches)) || !matches)
         continue;
       found = ComPtr<IQEConnection>(candidate);

@@ -29,7 +29,7 @@ class CQESession : public SessionContext, public EngineObject<IQESession> {
 
   std::uint32_t Release() override;
 
-  HRESULT get_LanguageCode(BSTR* code) override { return getter(code, languageCode_); }
+  HRESULT get_LanguageCode(BSTR* code) override { return getter(code, getLanguageCode()); }
   HRESULT put_LanguageCode(BSTR code) override;
   HRESULT get_Connections(IQEConnections** connections) override;
   HRESULT get_Properties(IQEProperties** properties) override;

@@ -60,6 +60,13 @@ TEST_F(Errors, DriverChainGivesOneErrorEach) {
   EXPECT_EQ(MapDriverStatusToHResult(999), E_FAIL);
 }
 
+TEST_F(Errors, DriversTextCountsWithoutAStatus) {
+  Owned<DbErrorInfo> error;
+  error->message = newText(u"disk full");
+  EXPECT_EQ(ReportDriverError(ref, DbErr_OutOfMemory, error), E_OUTOFMEMORY);
+  EXPECT_EQ(errorText(), u"disk full");
+}
+
 TEST_F(Errors, RepositoryFailureTakesTheTextLeftOnTheThread) {
   SetErrorInfo(0, CQEErrors::create({}, E_FAIL, u"token expired").get());
   EXPECT_EQ(ErrorInfoToDriverStatus(ref, failureCode(0x80047003)), failureCode(0x80049302));

@@ -57,19 +57,6 @@ TEST(Texts, PutsArgumentsIntoMessages) {
   EXPECT_EQ(text, u"tenth, first, %1");
 }
 
-TEST(Texts, SplitsAtTheFirstOrTheLastSeparator) {
-  const SplitText first = SplitString(u"a.b.c", u'.');
-  EXPECT_EQ(first.before, u"a");
-  EXPECT_EQ(first.after, u"b.c");
-  const SplitText last = SplitString(u"a.b.c", u'.', true);
-  EXPECT_EQ(last.before, u"a.b");
-  EXPECT_EQ(last.after, u"c");
-  const SplitText none = SplitString(u"abc", u'.');
-  EXPECT_FALSE(none.isFound);
-  EXPECT_EQ(none.before, u"abc");
-  EXPECT_EQ(none.after, u"");
-}
-
 TEST(Texts, TellsPrefixes) {
   EXPECT_TRUE(HasPrefix(u"Tables", u"tab", false));
   EXPECT_FALSE(HasPrefix(u"Tables", u"tab", true));
