@@ -15,6 +15,7 @@
 #include "driverkit/values.h"
 #include "driverkit/variant_dates.h"
 #include "odbc/odbc_api.h"
+#include "tests/temporary_directory.h"
 
 namespace {
 
@@ -23,8 +24,10 @@ using namespace tv;
 constexpr int rowCount = 1'000'000;
 constexpr std::size_t columnCount = 8;
 
+// In a directory that goes away in the end.
 const std::filesystem::path& databasePath() {
-  static const std::filesystem::path path = std::filesystem::temp_directory_path() / "tvqe-benchmark.db";
+  static const TemporaryDirectory directory;
+  static const std::filesystem::path path = directory.path() / "rows.db";
   return path;
 }
 
@@ -56,7 +59,6 @@ struct Odbc {
 
 void makeDatabase() {
   static const bool isMade = [] {
-    std::filesystem::remove(databasePath());
     Odbc().execute(
         "CREATE TABLE t (id INTEGER, amount DOUBLE, name VARCHAR(40), ordered DATE, changed TIMESTAMP, "
         "isOpen BOOLEAN, remark VARCHAR(100), price DOUBLE)");
