@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "drivers/query_parts.h"
 #include "drivers/source_under_test.h"
 
 namespace tv {
@@ -113,6 +114,56 @@ TEST_F(DriverCatalogue, ListsForeignKeys) {
   }
   std::ranges::sort(described);
   EXPECT_EQ(described, (std::vector<std::string>{"customer -> id ", "region code -> region code "}));
+}
+
+TEST_F(DriverCatalogue, OneTableNameInTwoSchemas) {
+  if (isSqlite()) return;  // it has none
+  run(u"CREATE SCHEMA \"second.one\" CREATE TABLE customers (id INTEGER)");
+  run(u"INSERT INTO customers (id) VALUES (1)");
+  run(u"INSERT INTO \"second.one\".customers VALUES (2)");
+  std::string read;
+  DbFetchTableOptions options;
+  for (const Owned<DbTableInfo>& table : tables(options)) {
+    if (textOf(table->name) != u"customers") continue;
+    QueryDefinition query;
+    DbTableInfo* queried = query.addTable(u"customers");
+    setText(queried->qualifiedName, textOf(table->qualifiedName));
+    query.select(field(queried, u"id"));
+    DbHandle rowset = 0;
+    expectNoError(driver_->DbExecuteQuery(connection_, 2, &*query, nullptr, u"", {}, rowset, nullptr, &error_));
+    read += show(readAll(rowset)[0][0]) + ' ';
+  }
+  EXPECT_TRUE(read == "3:1 3:2 " || read == "3:2 3:1 ") << read;
+  run(u"DROP SCHEMA \"second.one\" CASCADE");
+}
+
+TEST_F(DriverCatalogue, ProceduresReturnValues) {
+  if (isSqlite()) return;  // it has none
+  run(u"CREATE FUNCTION add_length(n INTEGER, t TEXT) RETURNS INTEGER LANGUAGE SQL AS 'SELECT n + length(t)'");
+  const Owned<DbTableInfo> procedure = table(u"add_length");
+  EXPECT_EQ(procedure->tableType, 5u);
+  std::vector<Owned<DbParameterInfo>> parameters;
+  expectNoError(driver_->DbFetchTableParameters(connection_, *procedure, parameters, &error_));
+  ASSERT_EQ(parameters.size(), 3u);
+  EXPECT_EQ(parameters[0]->direction, 4u);
+  EXPECT_EQ(textOf(parameters[2]->name), u"t");
+
+  QueryDefinition query;
+  query.addTable(u"add_length")->tableType = 5;
+  Owned<DbValue> values[] = {{}, number(5), text(u"four")};
+  for (std::size_t i = 0; i < 3; ++i) {
+    query.addParameter(textOf(parameters[i]->name), parameters[i]->direction, values[i]);
+    query->parameters[i]->valueType = parameters[i]->valueType;
+  }
+  DbValue* output[3] = {};
+  DbHandle rowset = 0;
+  expectNoError(driver_->DbExecuteQuery(connection_, 4, &*query, nullptr, u"", {}, rowset, output, &error_));
+  ASSERT_TRUE(output[0]);
+  EXPECT_EQ(*static_cast<std::int32_t*>(output[0]->data), 9);
+  EXPECT_FALSE(output[1]);
+  Owned<DbValue>::destroy(output[0]);
+  driver_->DbCloseRowset(rowset);
+  run(u"DROP FUNCTION add_length");
 }
 
 }  // namespace
