@@ -5,6 +5,7 @@
 #include <tvqe/report_engine.h>
 
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <unordered_set>
@@ -18,6 +19,7 @@
 
 namespace tv {
 
+class CQEExpressionField;
 class CQESession;
 class CQETable;
 class CQETables;
@@ -81,6 +83,12 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
   HRESULT get_UsedConnectionParameters(std::int32_t userId, IQEFields* usedFields, IQEParameters** parameters) override;
   HRESULT CheckForChanges(IQEFields* usedFields, VARIANT_BOOL* hasChanged) override;
 
+  // ---- Fields ----
+  HRESULT CreateExpressionField(BSTR text, BSTR name, QEValueTypeEnum type, std::int32_t size, std::int32_t attributes,
+                                std::int32_t precision, IQEExpressionField** field) override;
+  HRESULT get_ExpressionFields(IQEFields** fields) override;
+  HRESULT GetForeignKeyInfo(VARIANT primaryKeyTable, VARIANT foreignKeyTable, IQEForeignKeyInfoItems** keys) override;
+
   // ---- Connections made of others: this kind has none ----
   HRESULT get_ChildConnections(IQEConnections** connections) override;
   HRESULT get_ChildConnectionsNoLoad(IQEConnections** connections) override {
@@ -95,12 +103,6 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
   HRESULT get_ServerFunctionCategories(VARIANT_BOOL, VARIANT_BOOL, IQEServerFunctionCategories**) override {
     return report(E_NOTIMPL);
   }
-  HRESULT CreateExpressionField(BSTR, BSTR, QEValueTypeEnum, std::int32_t, std::int32_t, std::int32_t,
-                                IQEExpressionField**) override {
-    return report(E_NOTIMPL);
-  }
-  HRESULT get_ExpressionFields(IQEFields**) override { return report(E_NOTIMPL); }
-  HRESULT GetForeignKeyInfo(VARIANT, VARIANT, IQEForeignKeyInfoItems**) override { return report(E_NOTIMPL); }
   HRESULT OpenRowset(VARIANT, QEOpenRowsetOptionEnum, VARIANT, IQERowset**) override { return report(E_NOTIMPL); }
   HRESULT OpenRowsetWithBindingInfo(VARIANT, BSTR, VARIANT, QEOpenRowsetOptionEnum, VARIANT, IQERowset**) override {
     return report(E_NOTIMPL);
@@ -119,6 +121,8 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
   void removeTable(CQETable* table) { boundTables_.erase(table); }
   void removeFromTables(CQETable* table);
   void moveTablesTo(CQEConnection& other);
+
+  void forgetExpressionField(CQEExpressionField* field);
 
  private:
   void cleanUp() override { Close(); }
@@ -158,6 +162,9 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
   ComPtr<CQEParameters> fetchConnectionParameters();
   void requireLogon() const;
 
+  std::u16string makeDefaultExpressionName();
+  std::optional<Owned<DbTableInfo>> recordOfTable(const VARIANT& table);
+
   void buildProperties();
   // Asks the driver anew and keeps what the host added.
   std::int32_t rebuildProperties();
@@ -171,6 +178,8 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
   std::vector<std::uint8_t> binaryLogonData_;
   ComPtr<CQEProperties> logonProperties_;
   ComPtr<CQEProperties> properties_;
+  std::vector<CQEExpressionField*> expressionFields_;  // not counted: each of them keeps the connection
+  std::uint32_t lastExpressionNumber_ = 0;             // in a name that the engine chose
   bool isHidden_ = false;
   bool isMatchable_ = true;  // never again once it was hidden
 

@@ -189,7 +189,9 @@ class Connection final : public DriverConnection {
   std::vector<Owned<DbIndexInfo>> fetchTableIndexes(const DbTableInfo& table) override {
     return findTable(textOf(table.name)).indexes;
   }
-  std::vector<Owned<DbForeignKeyInfo>> getForeignKeyInfo(const DbTableInfo*, const DbTableInfo*) override {
+  std::vector<Owned<DbForeignKeyInfo>> getForeignKeyInfo(const DbTableInfo* primaryKeyTable,
+                                                         const DbTableInfo* foreignKeyTable) override {
+    if (script().onForeignKeys) script().onForeignKeys(primaryKeyTable, foreignKeyTable);
     return script().foreignKeys;
   }
 
@@ -206,7 +208,8 @@ class Connection final : public DriverConnection {
   }
 
   Owned<DbServerFunctionInfoList> getServerFunctionInfo(std::uint32_t) override { return script().serverFunctions; }
-  void parseExpressionOnServer(DbFieldInfo& field, std::span<DbTableInfo* const>) override {
+  void parseExpressionOnServer(DbFieldInfo& field, std::span<DbTableInfo* const> tables) override {
+    if (script().onExpression) script().onExpression(field, tables);
     field.valueType = QENumberValue;
   }
   std::u16string convertValueToString(const DbValue& value, std::uint32_t type, std::uint32_t, bool quotes) override {

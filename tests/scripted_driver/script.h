@@ -65,6 +65,8 @@ struct Script {
   std::function<void(const DbFetchTableOptions*, const DbNameList*)> onListing;  // of tables and qualifiers
   // Of a table whose fields are asked for, or of the connection.
   std::function<void(std::span<DbParameterInfo* const>, DbValue* const*)> onParameterValues;
+  std::function<void(const DbTableInfo* primaryKeyTable, const DbTableInfo* foreignKeyTable)> onForeignKeys;
+  std::function<void(const DbFieldInfo&, std::span<DbTableInfo* const>)> onExpression;
   std::function<void(std::uint32_t direction, bool isFirstRead)> onRead;
   std::function<void(const tv::DriverQuery&)> onQuery;  // of executions and of commands to be built
 

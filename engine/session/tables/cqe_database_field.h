@@ -24,7 +24,7 @@ class CQEDatabaseField final : public EngineTreeObject<IQEDatabaseField> {
   HRESULT get_Precision(std::int32_t* precision) override { return getter(precision, field_.precision); }
   HRESULT get_Id(BSTR* id) override { return getter(id, field_.id); }
   HRESULT get_CanBeProcessedOnServer(VARIANT_BOOL* canBeProcessed) override {
-    return getter(canBeProcessed, field_.canBeProcessedOnServer ? VARIANT_TRUE : VARIANT_FALSE);
+    return getter(canBeProcessed, field_.canBeProcessedOnServer);
   }
   HRESULT put_CanBeProcessedOnServer(VARIANT_BOOL canBeProcessed) override {
     field_.canBeProcessedOnServer = canBeProcessed == VARIANT_TRUE;

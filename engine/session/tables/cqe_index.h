@@ -32,12 +32,8 @@ class CQEIndex final : public EngineTreeObject<IQEIndex> {
   HRESULT get_table(IQETable** table) override { return getter(table, ComPtr<IQETable>(&table_)); }
   HRESULT get_Name(BSTR* name) override { return getter(name, index_.name); }
   HRESULT get_Fields(IQEFields** fields) override;
-  HRESULT get_IsPrimaryKey(VARIANT_BOOL* isPrimaryKey) override {
-    return getter(isPrimaryKey, index_.isPrimaryKey ? VARIANT_TRUE : VARIANT_FALSE);
-  }
-  HRESULT get_HasUniqueValues(VARIANT_BOOL* isUnique) override {
-    return getter(isUnique, index_.hasUniqueValues ? VARIANT_TRUE : VARIANT_FALSE);
-  }
+  HRESULT get_IsPrimaryKey(VARIANT_BOOL* isPrimaryKey) override { return getter(isPrimaryKey, index_.isPrimaryKey); }
+  HRESULT get_HasUniqueValues(VARIANT_BOOL* isUnique) override { return getter(isUnique, index_.hasUniqueValues); }
   HRESULT Update(IQEIndex* index, VARIANT_BOOL* isChanged) override;
 
   // With the names of fields that the table doesn't have, such as expressions.

@@ -98,6 +98,18 @@ std::optional<std::vector<ChildTable>> TableSource::fetchChildTables(const DbTab
   return children;
 }
 
+std::vector<Owned<DbForeignKeyInfo>> TableSource::fetchForeignKeys(const DbTableInfo* primaryKeyTable,
+                                                                   const DbTableInfo* foreignKeyTable) {
+  std::vector<Owned<DbForeignKeyInfo>> keys;
+  call(&DbDll::DbGetForeignKeyInfo, primaryKeyTable, foreignKeyTable, keys);
+  return keys;
+}
+
+void TableSource::parseExpression(DbFieldInfo& expression, std::vector<Owned<DbTableInfo>> tables) {
+  std::vector<DbTableInfo*> pointers = pointersTo(tables);
+  call(&DbDll::DbParseExpressionOnServer, expression, pointers);
+}
+
 // Needs no logon.
 std::optional<std::u16string> TableSource::checkAliasWithDriver(const DbTableInfo& table) {
   std::u16string suggestion;

@@ -33,6 +33,11 @@ class TableSource {
   std::vector<Owned<DbParameterInfo>> fetchConnectionParameters();
   void setConnectionParameterValues(IQEParameterValues* values);  // null for none
   std::optional<std::vector<ChildTable>> fetchChildTables(const DbTableInfo& table);
+  // Either table may be null.
+  std::vector<Owned<DbForeignKeyInfo>> fetchForeignKeys(const DbTableInfo* primaryKeyTable,
+                                                        const DbTableInfo* foreignKeyTable);
+  // Fills in the type of an expression over the tables.
+  void parseExpression(DbFieldInfo& expression, std::vector<Owned<DbTableInfo>> tables);
 
   // The alias that the driver wants for the table: the one in the record when that will do. Nothing when
   // the driver can't tell.

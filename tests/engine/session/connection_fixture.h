@@ -27,6 +27,11 @@ struct ConnectionTest : SessionTest {
     return created;
   }
   void open() { ASSERT_EQ(connection->Open(QEOpenConnection_Default), S_OK); }
+  // Has the engine ask again what the driver can do.
+  void reopen() {
+    connection->Close();
+    open();
+  }
 
   ScriptedDriver driver;
   ComPtr<IQEConnection> connection;

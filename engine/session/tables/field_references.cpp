@@ -1,8 +1,8 @@
-#include "session/tables/query_references.h"
+#include "session/tables/field_references.h"
 
 namespace tv {
 
-bool QueryReferences::toDriverValue(IUnknown* object, Owned<DbValue>& value) const {
+bool FieldReferences::toDriverValue(IUnknown* object, Owned<DbValue>& value) const {
   const auto field = query<IQEField>(object);
   if (!field) return false;
   SetDbValueField(*value, MakeDbFieldInfo(field.get(), tables_).get());

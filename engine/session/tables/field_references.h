@@ -5,10 +5,10 @@
 
 namespace tv {
 
-// What stands for a value in a query: its fields.
-class QueryReferences final : public ValueReferences {
+// The fields that stand for a value in a query.
+class FieldReferences final : public ValueReferences {
  public:
-  explicit QueryReferences(const TableRecords& tables) : tables_(tables) {}
+  explicit FieldReferences(const TableRecords& tables) : tables_(tables) {}
 
   bool toDriverValue(IUnknown* object, Owned<DbValue>& value) const override;
 
