@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "core/getters.h"
 #include "core/messages.h"
 #include "core/variants.h"
 #include "driver/search_path.h"
@@ -291,11 +292,7 @@ std::int32_t CQEConnection::rebuildProperties() {
   buildProperties();
   if (!old) return QEChange_Added;
 
-  const auto nameOf = [](IQEProperty* property) {
-    Bstr name;
-    property->get_Name(name.put());
-    return name.str();
-  };
+  const auto nameOf = [](IQEProperty* property) { return ask(property, &IQEProperty::get_Name); };
   for (std::size_t i = 0; i < old->size(); ++i) {
     std::int32_t attributes = 0;
     old->item(i)->get_Attributes(&attributes);

@@ -86,19 +86,23 @@ TEST_F(Keys, FailureGivesNoList) {
 
 TEST_F(Keys, IndexShowsTheFieldsThatItsTableHas) {
   const auto orders = table(u"Orders");
-  const IndexDescription described{.name = u"i", .fieldNames = {u"Customer", u"Gone", u"ID"}};
-  const auto index = make<CQEIndex>(session->sessionLink(), *orders, described);
+  const auto index = make<CQEIndex>(session->sessionLink(), *orders,
+                                    IndexDescription{.name = u"i", .fieldNames = {u"Customer", u"Gone", u"ID"}});
   const auto fields = ask(index.get(), &IQEIndex::get_Fields);
   EXPECT_EQ(names(fields), (Names{u"Customer", u"Id"}));
   EXPECT_NE(ask(index.get(), &IQEIndex::get_Fields), fields);
 
-  // The stored names count, also those without a field.
-  const auto latest = make<CQEIndex>(session->sessionLink(), *orders, described);
-  VARIANT_BOOL isChanged = VARIANT_FALSE;
-  EXPECT_EQ(index->Update(latest.get(), &isChanged), S_OK);
-  EXPECT_EQ(isChanged, VARIANT_TRUE);
-  EXPECT_EQ(index->Update(latest.get(), &isChanged), S_OK);
-  EXPECT_EQ(isChanged, VARIANT_FALSE);
+  // Names count, also those without a field.
+  const auto changes = [&](std::vector<std::u16string> latest) {
+    const auto other =
+        make<CQEIndex>(session->sessionLink(), *orders, IndexDescription{.name = u"i", .fieldNames = latest});
+    VARIANT_BOOL isChanged = VARIANT_FALSE;
+    EXPECT_EQ(index->Update(other.get(), &isChanged), S_OK);
+    return isChanged != VARIANT_FALSE;
+  };
+  EXPECT_FALSE(changes({u"Customer", u"Gone", u"ID"}));
+  EXPECT_TRUE(changes({u"Customer", u"ID"}));
+  EXPECT_TRUE(changes({u"ID", u"Customer"}));
 }
 
 TEST_F(Keys, IndexRecordIsTrueForOneOnly) {
