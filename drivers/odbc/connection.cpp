@@ -126,6 +126,11 @@ std::unique_ptr<DriverRowset> Connection::executeQuery(const DriverQuery& query)
   statement->trySetAttribute(SQL_ATTR_CURSOR_TYPE, scrolls ? SQL_CURSOR_STATIC : SQL_CURSOR_FORWARD_ONLY);
 
   Rowset::Options options;
+  if (!sql.parameters.empty() && !scrolls && source_->hasLooseTypes()) {
+    options.values = std::make_shared<StoredValues>(source_, sql.parameters);
+    const auto reference = [&](std::size_t number) { return options.values->reference(number); };
+    sql = {writeQuery(dialect_, *query.definition, query.options, reference).text, {}};
+  }
   options.scrolls = scrolls;
   options.maximumRecords = query.options ? query.options->maximumRecords : 0;
   options.getData = source_->number(SQL_GETDATA_EXTENSIONS);

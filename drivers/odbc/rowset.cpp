@@ -15,7 +15,8 @@ constexpr std::size_t maximumRowsPerBlock = 1000;
 }  // namespace
 
 Rowset::Rowset(std::shared_ptr<Statement> statement, const Options& options)
-    : statement_(std::move(statement)),
+    : values_(options.values),
+      statement_(std::move(statement)),
       scrolls_(options.scrolls),
       getData_(options.getData),
       recordsLeft_(options.maximumRecords ? options.maximumRecords : std::numeric_limits<SQLULEN>::max()) {

@@ -5,6 +5,7 @@
 
 #include "driverkit/driver.h"
 #include "odbc/column.h"
+#include "odbc/stored_values.h"
 
 namespace tv::odbc {
 
@@ -15,8 +16,9 @@ class Rowset final : public DriverRowset {
   struct Options {
     std::vector<std::uint32_t> types;  // what the engine takes the columns for, as far as it knows
     bool scrolls = false;
-    std::uint32_t maximumRecords = 0;  // 0: no limit
-    SQLUINTEGER getData = 0;           // what SQLGetData can do (SQL_GETDATA_EXTENSIONS)
+    std::uint32_t maximumRecords = 0;                // 0: no limit
+    SQLUINTEGER getData = 0;                         // what SQLGetData can do (SQL_GETDATA_EXTENSIONS)
+    std::shared_ptr<StoredValues> values = nullptr;  // that the statement refers to
   };
 
   Rowset(std::shared_ptr<Statement> statement, const Options& options);
@@ -36,6 +38,7 @@ class Rowset final : public DriverRowset {
   DbErr fetch(SQLSMALLINT orientation, std::int64_t offset);
   void bindColumns();
 
+  const std::shared_ptr<StoredValues> values_;  // outlives the statement
   const std::shared_ptr<Statement> statement_;
   const bool scrolls_;
   const SQLUINTEGER getData_;

@@ -1,10 +1,12 @@
 // Moving over rows.
 
+#include <malloc.h>
 #include <tvplatform/text.h>
 
 #include <chrono>
 #include <thread>
 
+#include "drivers/query_parts.h"
 #include "drivers/source_under_test.h"
 
 namespace tv {
@@ -142,6 +144,26 @@ TEST_F(DriverRowsets, FieldsByName) {
   expectNoError(driver_->DbReadVariantColumnValue(rowset, binding, QEInt32sValue, 4, value, &error_));
   EXPECT_EQ(show(value), "3:3");
   EXPECT_NE(bind(u"c", 0, binding), DbErr_NoError);
+  driver_->DbCloseRowset(rowset);
+}
+
+// Sanitizers count no memory, and see to other faults.
+TEST_F(DriverRowsets, TakeNoMoreMemoryForMoreRows) {
+  makeTable(u"many", u"n INTEGER, t VARCHAR(100)");
+  run(u"INSERT INTO many WITH RECURSIVE r(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM r WHERE n < 200000) "
+      u"SELECT n, 'the row with the number ' || n FROM r");
+  QueryDefinition query;
+  DbTableInfo* table = query.addTable(u"many");
+  query.select(field(table, u"n"));
+  query.select(field(table, u"t", QEStringValue));
+  query.where(criterion(field(table, u"n"), greater, number(0)));
+  const std::size_t before = mallinfo2().uordblks;
+  DbHandle rowset = 0;
+  expectNoError(driver_->DbExecuteQuery(connection_, 2, &*query, nullptr, u"", {}, rowset, nullptr, &error_));
+  ASSERT_EQ(move(rowset, DbRead_First), DbErr_NoError);
+  for (int i = 1; i < 200'000; ++i) ASSERT_EQ(move(rowset, DbRead_Next), DbErr_NoError);
+  EXPECT_LT(mallinfo2().uordblks, before + 4'000'000);
+  EXPECT_EQ(current(rowset), "the row with the number 200000");
   driver_->DbCloseRowset(rowset);
 }
 

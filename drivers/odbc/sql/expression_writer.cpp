@@ -78,8 +78,9 @@ std::uint32_t resultTypeOf(const DbFieldInfo& field) {
   return isExact && summary < firstStatistic ? QEDecimalValue : QENumberValue;
 }
 
-ExpressionWriter::ExpressionWriter(const Dialect& dialect, const DbQueryDefinition& query, bool forDisplay)
-    : dialect_(dialect), query_(query), forDisplay_(forDisplay) {
+ExpressionWriter::ExpressionWriter(const Dialect& dialect, const DbQueryDefinition& query, bool forDisplay,
+                                   ParameterText parameterText)
+    : dialect_(dialect), query_(query), forDisplay_(forDisplay), parameterText_(std::move(parameterText)) {
   for (const DbTableInfo* table : std::span(query.tables, query.nTables)) aliasOf(*table);
 }
 
@@ -133,7 +134,7 @@ std::u16string ExpressionWriter::value(const DbValue& value) {
   }
   if (forDisplay_) return writeLiteral(dialect_, value, value.valueType, true);
   values_.emplace_back(&value);
-  return u"?";
+  return parameterText_ ? parameterText_(values_.size() - 1) : u"?";
 }
 
 const DbValue* ExpressionWriter::valueOf(const DbParameterInfo& parameter) const {

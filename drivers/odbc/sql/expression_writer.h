@@ -2,6 +2,7 @@
 
 #include <tvqe/driver_query.h>
 
+#include <functional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -15,12 +16,16 @@ namespace tv::odbc {
 // The type of a field's values in the result. The engine describes a summary by what it summarizes.
 std::uint32_t resultTypeOf(const DbFieldInfo& field);
 
+// What stands for a parameter, by its number from 0. A question mark when empty.
+using ParameterText = std::function<std::u16string(std::size_t number)>;
+
 // Fields, values and conditions of one query. A condition that always holds is an empty text. Values are
 // collected in the order of writing, so that each text must be written where it comes in the statement.
 class ExpressionWriter {
  public:
   // `forDisplay` writes literals in place of parameters.
-  ExpressionWriter(const Dialect& dialect, const DbQueryDefinition& query, bool forDisplay);
+  ExpressionWriter(const Dialect& dialect, const DbQueryDefinition& query, bool forDisplay,
+                   ParameterText parameterText);
 
   // The name that the query knows the table by; no two tables share one.
   std::u16string aliasOf(const DbTableInfo& table);
@@ -54,6 +59,7 @@ class ExpressionWriter {
   const Dialect& dialect_;
   const DbQueryDefinition& query_;
   const bool forDisplay_;
+  const ParameterText parameterText_;
   std::vector<std::pair<const DbTableInfo*, std::u16string>> aliases_;
   std::vector<Owned<DbValue>> values_;
 };

@@ -6,7 +6,6 @@
 #include <span>
 
 #include "driverkit/driver.h"
-#include "odbc/sql/expression_writer.h"
 
 namespace tv::odbc {
 namespace {
@@ -53,7 +52,7 @@ bool isModified(const DbClauseModification& modification) {
 class QueryWriter {
  public:
   QueryWriter(const Dialect& dialect, const DbQueryDefinition& query, const DbQueryOptionsBlock* options,
-              bool forDisplay);
+              bool forDisplay, ParameterText parameterText);
 
   SqlStatement write();
 
@@ -79,8 +78,8 @@ class QueryWriter {
 };
 
 QueryWriter::QueryWriter(const Dialect& dialect, const DbQueryDefinition& query, const DbQueryOptionsBlock* options,
-                         bool forDisplay)
-    : dialect_(dialect), query_(query), expressions_(dialect, query, forDisplay) {
+                         bool forDisplay, ParameterText parameterText)
+    : dialect_(dialect), query_(query), expressions_(dialect, query, forDisplay, std::move(parameterText)) {
   if (options && options->modifications) modifications_ = *options->modifications;
 }
 
@@ -283,13 +282,14 @@ std::u16string QueryWriter::orderBy() {
 
 }  // namespace
 
-SqlStatement writeQuery(const Dialect& dialect, const DbQueryDefinition& query, const DbQueryOptionsBlock* options) {
-  return QueryWriter(dialect, query, options, false).write();
+SqlStatement writeQuery(const Dialect& dialect, const DbQueryDefinition& query, const DbQueryOptionsBlock* options,
+                        ParameterText parameterText) {
+  return QueryWriter(dialect, query, options, false, std::move(parameterText)).write();
 }
 
 std::u16string writeQueryForDisplay(const Dialect& dialect, const DbQueryDefinition& query,
                                     const DbQueryOptionsBlock* options) {
-  return QueryWriter(dialect, query, options, true).write().text;
+  return QueryWriter(dialect, query, options, true, {}).write().text;
 }
 
 }  // namespace tv::odbc

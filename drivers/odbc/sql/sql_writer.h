@@ -7,6 +7,7 @@
 
 #include "driverkit/records.h"
 #include "odbc/sql/dialect.h"
+#include "odbc/sql/expression_writer.h"
 
 // The SQL of queries, in the dialect that a source reports of itself. Identifiers always stand in the
 // source's quotes, and values travel beside the text.
@@ -18,7 +19,8 @@ struct SqlStatement {
 };
 
 // Throw a DriverError for what the source can't do. The maximum number of records isn't part of the text.
-SqlStatement writeQuery(const Dialect& dialect, const DbQueryDefinition& query, const DbQueryOptionsBlock* options);
+SqlStatement writeQuery(const Dialect& dialect, const DbQueryDefinition& query, const DbQueryOptionsBlock* options,
+                        ParameterText parameterText = {});
 // With literals in place of the parameters: for people, never for the source.
 std::u16string writeQueryForDisplay(const Dialect& dialect, const DbQueryDefinition& query,
                                     const DbQueryOptionsBlock* options);

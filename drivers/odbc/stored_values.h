@@ -1,0 +1,30 @@
+#pragma once
+
+#include <memory>
+#include <span>
+#include <string>
+
+#include "driverkit/records.h"
+#include "odbc/source.h"
+
+namespace tv::odbc {
+
+// SQLite's driver reads all rows of a statement with parameters at once. Values in a temporary table let
+// them come one by one, and travel as parameters on their way there.
+class StoredValues {
+ public:
+  StoredValues(std::shared_ptr<Source> source, std::span<const Owned<DbValue>> values);
+  ~StoredValues();
+  StoredValues(const StoredValues&) = delete;
+  StoredValues& operator=(const StoredValues&) = delete;
+
+  // What stands for a value in a statement, by its number from 0.
+  std::u16string reference(std::size_t number) const;
+
+ private:
+  const std::shared_ptr<Source> source_;
+  const std::int64_t first_;
+  const std::int64_t end_;
+};
+
+}  // namespace tv::odbc
