@@ -70,6 +70,38 @@ TEST_F(Browse, FindsATableAndItsMembersAmongManyOthers) {
   run(u"DROP VIEW articles");
 }
 
+TEST_F(Browse, FollowsForeignKeysToTheirTables) {
+  makeTable(u"places", u"country VARCHAR(2), town VARCHAR(20), PRIMARY KEY (country, town)");
+  makeTable(u"offices",
+            u"town VARCHAR(20), country VARCHAR(2), "
+            u"FOREIGN KEY (country, town) REFERENCES places (country, town)");
+  const auto offices = find(connect(), u"offices");
+  ComPtr<IQEForeignKeyInfoItems> keys;
+  ASSERT_EQ(connection->GetForeignKeyInfo(Variant(), Variant(offices.get()), keys.put()), S_OK);
+  const auto found = itemsOf<IQEForeignKeyInfo>(keys.get());
+  ASSERT_EQ(found.size(), 1u);
+  EXPECT_EQ(ask(found[0].get(), &IQEForeignKeyInfo::get_ForeignKeyTable), offices);
+  EXPECT_EQ(ask(ask(found[0].get(), &IQEForeignKeyInfo::get_PrimaryKeyTable).get(), &IQETable::get_Name), u"places");
+  for (const auto getter : {&IQEForeignKeyInfo::get_ForeignKeyFields, &IQEForeignKeyInfo::get_PrimaryKeyFields})
+    EXPECT_EQ(names<IQEField>(ask(found[0].get(), getter)), (Names{u"country", u"town"}));
+}
+
+TEST_F(Browse, AsksTheServerForTheTypeOfAnExpression) {
+  makeTable(u"lines", u"quantity INTEGER, article VARCHAR(20)");
+  const auto lines = find(connect(), u"lines");
+  ComPtr<IQEExpressionField> expression;
+  const auto create = [&](const char16_t* text) {
+    ASSERT_EQ(connection->CreateExpressionField(Bstr(text).get(), nullptr, QEUnknownValue, 0, 0, 0, expression.put()),
+              S_OK);
+    ask(expression.get(), &IQEExpressionField::get_Tables)->Add(lines.get());
+  };
+  create(u"upper(article)");
+  EXPECT_EQ(expression->Parse(), S_OK);
+  EXPECT_EQ(ask(expression.get(), &IQEField::get_DataType), QEStringValue);
+  create(u"upper(nothing)");
+  EXPECT_NE(expression->Parse(), S_OK);
+}
+
 TEST_F(Browse, FollowsChangesOfTheSchema) {
   makeTable(u"people", u"id INTEGER PRIMARY KEY, name VARCHAR(20)");
   const auto tables = connect();
