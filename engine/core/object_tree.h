@@ -24,7 +24,6 @@ class QEConnectedObject {
   bool disconnectFromParent(bool releaseParent);
 
   QEConnectedObject* parent() const { return parentObject_; }
-  bool isReferenced() const { return referencedInSubtree_ > 0; }
 
  protected:
   QEConnectedObject() = default;
@@ -43,6 +42,7 @@ class QEConnectedObject {
  private:
   virtual IUnknown* identity() = 0;
 
+  bool isReferenced() const { return referencedInSubtree_ > 0; }
   bool isAttached() const { return parentObject_ && !disconnectedFromParent_; }
   QEConnectedObject* changeReferenced(std::int32_t change);
   void unlink(QEConnectedObject* child);

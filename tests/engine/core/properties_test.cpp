@@ -56,6 +56,9 @@ TEST_F(Properties, ReferenceIsNotKeptAfterTheCall) {
   number = 8;
   EXPECT_EQ(kept->value().vt, VT_I4);
   EXPECT_EQ(kept->value().lVal, 7);
+  reference.byref = nullptr;
+  EXPECT_EQ(kept->put_Value(reference), E_INVALIDARG);
+  EXPECT_EQ(kept->value().vt, VT_ERROR);
 }
 
 TEST_F(Properties, SomeAttributesStayOnceSet) {
