@@ -190,6 +190,7 @@ std::u16string Catalogue::escaped(std::u16string_view name) const {
 std::optional<Owned<DbTableInfo>> Catalogue::findTable(std::u16string_view name, std::uint32_t type) const {
   // What looks like a qualified name may be a plain one with dots.
   for (const TableName& table : {TableName::parse(name, levels_), TableName{{}, {}, std::u16string(name)}}) {
+    if (table.name.empty()) continue;  // which would stand for any
     Wanted wanted;
     wanted.pattern = {escaped(table.catalog), escaped(table.schema), escaped(table.name)};
     for (std::size_t i = 1; i < std::size(wanted.includesType); ++i) wanted.includesType[i] = type == 0 || type == i;

@@ -75,6 +75,7 @@ TEST_F(DriverCatalogue, FindsTablesByTheirNames) {
   std::optional<Owned<DbTableInfo>> missing;
   EXPECT_NE(driver_->DbFetchTableInfo(connection_, u"Order_Details", {}, missing, &error_), DbErr_NoError);
   EXPECT_EQ(texts(), "The data source has no table Order_Details.\n");
+  EXPECT_NE(driver_->DbFetchTableInfo(connection_, u"", {}, missing, &error_), DbErr_NoError);
 }
 
 TEST_F(DriverCatalogue, DescribesFields) {

@@ -38,7 +38,7 @@ HRESULT CQETables::get_Item(VARIANT index, IQETable** table) {
       fetchAll();
       return QEObjectCollectionOf::get_Item(index, table);
     }
-    const auto found = findOrFetch(std::u16string(VariantGetString(index)));
+    const auto found = findOrFetch(std::u16string(trim(VariantGetString(index))));
     return found ? assignOut(table, found) : report(DISP_E_BADINDEX);
   });
 }

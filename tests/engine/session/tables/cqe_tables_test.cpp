@@ -14,7 +14,7 @@ struct Tables : TablesTest {
 };
 
 TEST_F(Tables, TableAskedForByNameIsFetchedAlone) {
-  const auto orders = table(u"Orders");
+  const auto orders = table(u" Orders ");
   ASSERT_TRUE(orders);
   EXPECT_EQ(table(u"  ORDERS "), orders);
   EXPECT_EQ(driver->countCalls("DbFetchTableInfoEx"), 1);
