@@ -172,6 +172,7 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
   std::shared_ptr<DbDll> dbDll_;
   DbHandle dllServerHandle_ = 0;
   QEConnectionStateEnum state_ = QEConnectionClosed;
+  bool isClosing_ = false;
   std::u16string databaseType_;  // as the driver said last
   std::u16string serverName_;
   std::u16string currentDirectory_;

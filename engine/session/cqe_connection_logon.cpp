@@ -30,6 +30,7 @@ HRESULT CQEConnection::open(QEOpenConnectionOptionEnum options) {
 }
 
 void CQEConnection::logOn(bool asynchronous) {
+  state_ = QEConnectionClosed;  // until the driver says otherwise
   findDriver();
   DbDll& driver = requireDriver();
   const Owned<DbLogonInfo> logon = logonInfo();
@@ -45,10 +46,8 @@ void CQEConnection::logOn(bool asynchronous) {
     return;
   }
   if (status != DbErr_NoError) {
-    state_ = QEConnectionClosed;
-    const HRESULT result = fail(status, error);
     fire(&_IQEConnectionEvents::ConnectComplete, this, QEEventStatus_Error);
-    throw QEException(result);
+    throw QEException(fail(status, error));  // last, so that no sink's own error takes its place
   }
   state_ = QEConnectionOpen;
   rebuildProperties();
@@ -59,10 +58,7 @@ void CQEConnection::logOn(bool asynchronous) {
 HRESULT CQEConnection::get_State(QEConnectionStateEnum* state) {
   if (!state) return report(E_POINTER);
   HRESULT result = S_OK;
-  if (state_ == QEConnectionOpening) {
-    result = method([&] { logOn(true); });
-    if (FAILED(result)) state_ = QEConnectionClosed;
-  }
+  if (state_ == QEConnectionOpening) result = method([&] { logOn(true); });
   *state = state_;
   return result;
 }
@@ -82,18 +78,19 @@ HRESULT CQEConnection::Cancel() {
   Owned<DbErrorInfo> error;
   const DbErr status = dbDll_->DbCancelLogon(std::exchange(dllServerHandle_, 0), &error);
   state_ = QEConnectionClosed;
-  const HRESULT result = fail(status, error);
   fire(&_IQEConnectionEvents::ConnectComplete, this, QEEventStatus_Canceled);
-  return result;
+  return fail(status, error);
 }
 
 HRESULT CQEConnection::Close() {
   if (state_ == QEConnectionClosed) return S_OK;
   // A driver that can't cancel a logon gets it logged off.
   if (state_ == QEConnectionOpening) Cancel();
-  if (state_ == QEConnectionClosed) return S_OK;
+  if (state_ == QEConnectionClosed || isClosing_) return S_OK;
 
+  isClosing_ = true;  // sinks may close it, too
   fire(&_IQEConnectionEvents::WillDisconnect, this);
+  isClosing_ = false;
   state_ = QEConnectionClosed;
   const HRESULT result = logOff();
   fire(&_IQEConnectionEvents::Disconnected, this, FAILED(result) ? QEEventStatus_Error : QEEventStatus_Ok);
@@ -184,12 +181,14 @@ HRESULT CQEConnection::HandleDbLogonUIRequest(VARIANT request, BSTR context, IQE
   return method([&] {
     DbDll& driver = requireDriver();
     const Owned<DbPropertyCollection> passed = PropertiesToDbPropertyCollection(properties, session());
+    // A handle is any 32 bits, also those of a negative number.
+    const std::uint32_t requestId =
+        request.vt == VT_I4 ? static_cast<std::uint32_t>(request.lVal) : VariantGetUInt32(request);
     std::optional<Owned<DbPropertyCollection>> returned;
     Owned<DbErrorInfo> error;
-    ThrowIfFailed(fail(
-        driver.DbHandleUIPropertyRequest(dllServerHandle_, VariantGetUInt32(request), std::u16string(view(context)),
-                                         currentDirectory_, passed.get(), returned, &error),
-        error));
+    ThrowIfFailed(fail(driver.DbHandleUIPropertyRequest(dllServerHandle_, requestId, std::u16string(view(context)),
+                                                        currentDirectory_, passed.get(), returned, &error),
+                       error));
     if (!returned) return S_OK;
     const ComPtr<CQEProperties> list = newProperties(true);
     list->assignFromDbPropertyCollection(**returned);

@@ -250,15 +250,15 @@ HRESULT CQESession::FindMatchingConnection(IQEConnection* connection, QEMatchCon
 
     // The first open one, else the last.
     ComPtr<IQEConnection> found;
-    const std::vector<CQEConnection*> candidates = connections_;
-    for (CQEConnection* candidate : candidates) {
+    const std::vector<ComPtr<CQEConnection>> candidates(connections_.begin(), connections_.end());
+    for (const auto& candidate : candidates) {
       VARIANT_BOOL matches = VARIANT_FALSE;
       if (isSameObject(candidate->unknown(), connection) ||
-          !equalNoCase(ask(candidate, &IQEConnection::get_DatabaseDLL), name) ||
+          !equalNoCase(ask(candidate.get(), &IQEConnection::get_DatabaseDLL), name) ||
           FAILED(candidate->MatchesConnection(connection, options, &matches)) || !matches)
         continue;
-      found = ComPtr<IQEConnection>(candidate);
-      if (isOpen(candidate)) break;
+      found = candidate;
+      if (isOpen(candidate.get())) break;
     }
     if (!found) return E_FAIL;
     if (!isOpen(found.get())) copyCredentials(connection, found.get());

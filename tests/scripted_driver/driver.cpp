@@ -254,9 +254,10 @@ class ScriptedDriver final : public Driver {
   Owned<DbLogonInfo> updateLogonInfo(DriverConnection*, const DbLogonInfo& logon, std::u16string_view) override {
     return script().returnedLogon.value_or(Owned<DbLogonInfo>(&logon));
   }
-  std::optional<Owned<DbPropertyCollection>> handleUIPropertyRequest(DriverConnection*, std::uint32_t,
+  std::optional<Owned<DbPropertyCollection>> handleUIPropertyRequest(DriverConnection*, std::uint32_t request,
                                                                      std::u16string_view, std::u16string_view,
                                                                      const DbPropertyCollection* properties) override {
+    script().uiRequest = request;
     if (!properties) return std::nullopt;
     return Owned<DbPropertyCollection>(properties);
   }

@@ -52,6 +52,7 @@ struct Script {
   std::u16string serverName = u"Scripted server";
   std::optional<bool> matches;  // otherwise logons with as many properties do
   std::function<void(const DbLogonInfo&)> onLogon;
+  std::uint32_t uiRequest = 0;  // the latest one of a logon dialog
   int pendingLogons = 0;      // that many calls answer that the logon goes on
   int pendingExecutions = 0;  // of each query
   std::uint32_t score = 0;    // for data files and rowsets to attach to; the latter show the first table

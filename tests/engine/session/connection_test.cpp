@@ -312,6 +312,42 @@ TEST_F(Connection, SinkMayHoldTheDyingConnection) {
   EXPECT_EQ(count, 0);
 }
 
+TEST_F(Connection, SinkMayCloseTheConnectionItself) {
+  connection->Open(QEOpenConnection_Default);
+  sink->onEvent = [](IQEConnection* closing) { closing->Close(); };
+  EXPECT_EQ(connection->Close(), S_OK);
+  EXPECT_EQ(sink->events, (Events{"WillConnect", "ConnectComplete 0", "WillDisconnect", "Disconnected 0"}));
+  EXPECT_EQ(driver->countCalls("DbLogoffServer"), 1);
+}
+
+TEST_F(Connection, SinkMayLogOnAgainWhenAPendingLogonFails) {
+  driver->pendingLogons = 1;
+  connection->Open(QEOpenConnection_Asynchronous);
+  driver->failures.insert({"DbLogonServer", DriverError(200, u"Too many users.")});
+  sink->onEvent = [&](IQEConnection* failed) {
+    sink->onEvent = nullptr;
+    driver->failures.clear();
+    EXPECT_EQ(failed->Open(QEOpenConnection_Default), S_OK);
+    EXPECT_EQ(failed->get_DatabaseDLL(nullptr), E_POINTER);
+  };
+  QEConnectionStateEnum now = QEConnectionClosed;
+  EXPECT_EQ(connection->get_State(&now), QE_E_LOGON);
+  EXPECT_EQ(errorText(), u"Too many users.");  // not what the sink did wrong
+  EXPECT_EQ(now, QEConnectionOpen);
+}
+
+TEST_F(Connection, LogonDialogTalksToTheDriver) {
+  logonString(connection.get(), u"Server=s;PWD=x");
+  ComPtr<IQEProperties> shown;
+  ASSERT_EQ(connection->get_LogonUIProperties(shown.put()), S_OK);
+  ComPtr<IQEProperties> answer;
+  EXPECT_EQ(connection->HandleDbLogonUIRequest(Variant(-2), nullptr, shown.get(), answer.put()), S_OK);
+  EXPECT_EQ(driver->uiRequest, 0xFFFFFFFEu);
+  Bstr text;
+  answer->ToString(text.put());
+  EXPECT_EQ(text.view(), u"Server=s;;PWD=x");
+}
+
 TEST_F(Connection, SessionSettingsReachNewDriverObjects) {
   put(u"Record Pool Size", Variant(-5));
   put(u"Temp Path", Variant(u"/somewhere"));
