@@ -59,7 +59,8 @@ bool Connection::logon(const DbLogonInfo& logon, bool, std::u16string_view curre
   } catch (const DriverError& error) {
     std::vector<std::u16string> details;
     for (const std::u16string& text : error.texts()) details.push_back(target.withoutPassword(text));
-    throw DriverError(error.status(), u"The logon to " + target.sourceName() + u" failed.", details);
+    const std::u16string source = target.sourceName().empty() ? u"" : u" to " + target.sourceName();
+    throw DriverError(error.status(), u"The logon" + source + u" failed.", details);
   }
   catalogue_.emplace(source_);
   dialect_ = describeDialect(source_);
