@@ -3,6 +3,7 @@
 #include <tvqe/driver_api.h>
 
 #include <algorithm>
+#include <optional>
 
 #include "core/messages.h"
 
@@ -24,7 +25,6 @@ struct Capability {
 
 constexpr std::uint32_t everyBit = 0xFFFFFFFF;
 constexpr std::uint32_t resourceVersion = 154;
-constexpr std::uint32_t isKnownBeforeLogon = 25;  // a code that gives no property
 
 constexpr Capability capabilities[] = {
     {Group::always, DbInfo_CanConnectAsync, 216, 217},
@@ -122,11 +122,14 @@ bool isLateComer(const Capability& capability) { return capability.nameId >= 100
 }  // namespace
 
 void addCapabilities(CQEProperties& properties, bool isOpen, const AskDriver& ask) {
-  const bool isAllowed = ask(isKnownBeforeLogon, 1) != 0 || isOpen;
+  std::optional<bool> isAllowed;  // asked for behind the first group
   std::uint32_t answeredCode = 0;
   std::uint32_t answer = 0;
   for (const Capability& capability : capabilities) {
-    if (capability.group == Group::whenAllowed && !isAllowed) continue;
+    if (capability.group == Group::whenAllowed) {
+      if (!isAllowed) isAllowed = ask(DbInfo_AnswersBeforeLogon, 1) != 0 || isOpen;
+      if (!*isAllowed) continue;
+    }
     if (capability.group == Group::whenOpen && !isOpen) continue;
     if (capability.code != answeredCode) answer = ask(capability.code, capability.defaultAnswer);
     answeredCode = capability.code;
