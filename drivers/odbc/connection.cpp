@@ -151,8 +151,13 @@ std::unique_ptr<DriverRowset> Connection::executeQuery(const DriverQuery& query)
 
 std::shared_ptr<Statement> Connection::startStatement() {
   auto statement = std::make_shared<Statement>(source_);
+  setExecuting(statement);
+  return statement;
+}
+
+void Connection::setExecuting(const std::shared_ptr<Statement>& statement) {
   const std::lock_guard lock(executingMutex_);
-  return executing_ = std::move(statement);
+  executing_ = statement;
 }
 
 void Connection::run(Statement& statement, const SqlStatement& sql, const DriverQuery& query) {
@@ -183,7 +188,11 @@ std::vector<std::uint32_t> Connection::runForTypes(std::shared_ptr<Statement>& s
   for (std::size_t i = 1; i <= statement->columnCount(); ++i) {
     hasExpression |= statement->attributeText(i, SQL_DESC_TABLE_NAME).empty();
   }
-  const bool canRunTwice = equalNoCase(trim(text).substr(0, 6), u"SELECT");
+  const std::u16string_view start = trim(text);
+  // Behind WITH may stand a change of data, which has columns only when it returns them.
+  const bool canRunTwice =
+      equalNoCase(start.substr(0, 6), u"SELECT") ||
+      (equalNoCase(start.substr(0, 4), u"WITH") && toLower(text).find(u"returning") == std::u16string::npos);
   if (!hasExpression || !canRunTwice) {
     statement->execute();
     return {};
@@ -203,6 +212,7 @@ std::vector<std::uint32_t> Connection::runForTypes(std::shared_ptr<Statement>& s
     goTo(0);  // before the first row
     statement = std::move(firstRows);
   } else {
+    setExecuting(statement);
     statement->execute();
   }
   return types;
@@ -211,7 +221,7 @@ std::vector<std::uint32_t> Connection::runForTypes(std::shared_ptr<Statement>& s
 void Connection::cancelQuery(DriverRowset* rowset) {
   if (rowset) return static_cast<Rowset*>(rowset)->cancel();
   std::unique_lock lock(executingMutex_);
-  const std::shared_ptr<Statement> executing = executing_;
+  const std::shared_ptr<Statement> executing = executing_.lock();
   lock.unlock();
   if (executing) executing->cancel();
 }
@@ -233,14 +243,15 @@ void Connection::parseExpressionOnServer(DbFieldInfo& field, std::span<DbTableIn
     if (!alias.empty()) text += u" " + quoteIdentifier(dialect_, alias);
   }
   std::shared_ptr<Statement> statement = startStatement();
+  std::vector<std::uint32_t> types{QEUnknownValue};
   if (source_->hasLooseTypes()) {
-    runForTypes(statement, text);
+    if (std::vector<std::uint32_t> known = runForTypes(statement, text); !known.empty()) types = std::move(known);
   } else {
     statement->prepare(text);
     statement->describe();
   }
   if (statement->columnCount() != 1) throw DriverError(queryFailed, u"The expression doesn't give one value.");
-  const Owned<DbFieldInfo> description = Column(*statement, 1, QEUnknownValue).describe();
+  const Owned<DbFieldInfo> description = Column(*statement, 1, types[0]).describe();
   field.valueType = description->valueType;
   field.fieldSize = description->fieldSize;
   field.attributes = description->attributes;

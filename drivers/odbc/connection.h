@@ -47,6 +47,7 @@ class Connection final : public DriverConnection {
 
  private:
   std::shared_ptr<Statement> startStatement();
+  void setExecuting(const std::shared_ptr<Statement>& statement);
   // Gives the types of the result's columns; none where the statement tells them itself.
   std::vector<std::uint32_t> runForTypes(std::shared_ptr<Statement>& statement, const std::u16string& text);
   void run(Statement& statement, const SqlStatement& sql, const DriverQuery& query);
@@ -56,7 +57,7 @@ class Connection final : public DriverConnection {
   Dialect dialect_;
   std::u16string serverName_;
   std::mutex executingMutex_;
-  std::shared_ptr<Statement> executing_;  // what a cancel without a rowset means
+  std::weak_ptr<Statement> executing_;  // what a cancel without a rowset means
 };
 
 }  // namespace tv::odbc

@@ -6,6 +6,8 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cmath>
+#include <limits>
 #include <optional>
 
 #include "driverkit/dates.h"
@@ -30,8 +32,11 @@ void setDateTime(VARIANT& value, const DbDateTime& dateTime) {
 std::optional<double> parseDouble(std::string_view text) {
   double number = 0;
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-  if (error != std::errc{} || end != text.data() + text.size()) return std::nullopt;
-  return number;
+  if (end != text.data() + text.size()) return std::nullopt;
+  // Rounded to fewer digits, the largest number is too large.
+  const bool isTooLarge = error == std::errc::result_out_of_range && text.find("e-") == text.npos;
+  if (isTooLarge) return std::copysign(std::numeric_limits<double>::max(), text.starts_with('-') ? -1.0 : 1.0);
+  return error == std::errc{} ? std::optional(number) : std::nullopt;
 }
 
 // A date, a time or both, as in 2026-12-31 23:59:59.999.

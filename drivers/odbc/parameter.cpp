@@ -174,7 +174,9 @@ void Parameter::takeDateTime(const Source& source, std::uint32_t type, const DbD
     if (hasDate) append("%04d-%02d-%02d", date.year, date.month, date.day);
     if (hasDate && hasTime) text += ' ';
     if (hasTime) append("%02d:%02d:%02d", time.hour, time.minute, time.second);
-    if (hasTime && dateTime.nanoseconds) append(".%03u", dateTime.nanoseconds / 1'000'000);
+    if (const std::uint32_t milliseconds = dateTime.nanoseconds / 1'000'000; hasTime && milliseconds) {
+      append(".%03u", milliseconds);
+    }
     return takeText(source, fromUtf8(text));
   }
   if (!hasTime) {

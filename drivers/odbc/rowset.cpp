@@ -91,6 +91,20 @@ DbErr Rowset::readForward(std::uint32_t direction) {
 }
 
 DbErr Rowset::scroll(std::uint32_t direction, DbHandle bookmark) {
+  // Sources differ in where a cursor stands when it has left the rows.
+  if (direction == DbRead_Next && place_ == Place::beforeFirst) direction = DbRead_First;
+  if (direction == DbRead_Previous && place_ == Place::afterLast) direction = DbRead_Last;
+  const bool staysOutside = (direction == DbRead_Next && place_ == Place::afterLast) ||
+                            (direction == DbRead_Previous && place_ == Place::beforeFirst);
+  if (staysOutside) return DbErr_NoMoreRecords;
+
+  const DbErr status = fetchAt(direction, bookmark);
+  const bool goesBack = direction == DbRead_Previous || (direction == DbRead_Bookmark && position_ <= 0);
+  place_ = status == DbErr_NoError ? Place::onRow : goesBack ? Place::beforeFirst : Place::afterLast;
+  return status;
+}
+
+DbErr Rowset::fetchAt(std::uint32_t direction, DbHandle bookmark) {
   switch (direction) {
     case DbRead_First:
       position_ = 1;
@@ -146,6 +160,7 @@ std::uint32_t Rowset::getNRecords() {
   if (count > 0 || !scrolls_) return count > 0 ? static_cast<std::uint32_t>(count) : DriverRowset::getNRecords();
   // Drivers that don't count know at least whether there is a row.
   const std::int64_t position = position_;
+  const Place place = place_;
   const auto hasRow = [&](std::int64_t row) {
     return readRecord(DbRead_Bookmark, static_cast<DbHandle>(row), false) == DbErr_NoError;
   };
@@ -156,7 +171,12 @@ std::uint32_t Rowset::getNRecords() {
     const std::int64_t middle = std::midpoint(last, beyond);
     (hasRow(middle) ? last : beyond) = middle;
   }
-  if (position) hasRow(position);
+  if (place == Place::onRow) {
+    hasRow(position);
+  } else {
+    place_ = place;
+    rowsInBlock_ = 0;
+  }
   return static_cast<std::uint32_t>(last);
 }
 

@@ -35,6 +35,7 @@ class Rowset final : public DriverRowset {
  private:
   DbErr readForward(std::uint32_t direction);
   DbErr scroll(std::uint32_t direction, DbHandle bookmark);
+  DbErr fetchAt(std::uint32_t direction, DbHandle bookmark);
   DbErr fetch(SQLSMALLINT orientation, std::int64_t offset);
   void bindColumns();
 
@@ -49,6 +50,9 @@ class Rowset final : public DriverRowset {
   SQLULEN rowsInBlock_ = 0;
   SQLULEN row_ = 0;
   std::uint64_t blocksRead_ = 0;
+
+  enum class Place { beforeFirst, onRow, afterLast };
+  Place place_ = Place::beforeFirst;  // where the source scrolls
   // Where the source scrolls: the row's number from 1, or counted back from the last one, which is -1.
   std::int64_t position_ = 0;
 };

@@ -21,12 +21,12 @@ std::int64_t reserve(std::size_t count) {
 StoredValues::StoredValues(std::shared_ptr<Source> source, std::span<const Owned<DbValue>> values)
     : source_(std::move(source)), first_(reserve(values.size())), end_(first_ + std::ssize(values)) {
   Statement create(source_);
-  create.prepare(u"CREATE TABLE IF NOT EXISTS temp.query_values (id INTEGER PRIMARY KEY, value)");
+  create.prepare(u"CREATE TABLE IF NOT EXISTS temp.tvdb_odbc_values (id INTEGER PRIMARY KEY, value)");
   create.execute();
   std::int64_t id = first_;
   for (const Owned<DbValue>& value : values) {
     Statement insert(source_);
-    insert.prepare(u"INSERT INTO temp.query_values VALUES (" + toText(id++) + u", ?)");
+    insert.prepare(u"INSERT INTO temp.tvdb_odbc_values VALUES (" + toText(id++) + u", ?)");
     Parameter parameter(*source_, *value);
     parameter.bind(insert, 1);
     insert.execute();
@@ -36,14 +36,14 @@ StoredValues::StoredValues(std::shared_ptr<Source> source, std::span<const Owned
 StoredValues::~StoredValues() {
   try {
     Statement remove(source_);
-    remove.prepare(u"DELETE FROM temp.query_values WHERE id >= " + toText(first_) + u" AND id < " + toText(end_));
+    remove.prepare(u"DELETE FROM temp.tvdb_odbc_values WHERE id >= " + toText(first_) + u" AND id < " + toText(end_));
     remove.execute();
   } catch (const std::exception&) {  // they have gone with the connection
   }
 }
 
 std::u16string StoredValues::reference(std::size_t number) const {
-  return u"(SELECT value FROM temp.query_values WHERE id = " + toText(first_ + static_cast<std::int64_t>(number)) +
+  return u"(SELECT +value FROM temp.tvdb_odbc_values WHERE id = " + toText(first_ + static_cast<std::int64_t>(number)) +
          u")";
 }
 

@@ -85,6 +85,58 @@ TEST_F(DriverRowsets, ScrollingOnes) {
   driver_->DbCloseRowset(rowset);
 }
 
+TEST_F(DriverRowsets, ScrollBeyondTheirEnds) {
+  makeNumbers(5);
+  DbQueryOptionsBlock options;
+  options.flags[1] = 1;
+  const DbHandle rowset = open(u"SELECT n, t FROM numbers ORDER BY n", &options);
+  std::uint32_t count = 0;
+  expectNoError(driver_->DbGetNRecords(rowset, count, &error_));
+  EXPECT_EQ(count, 5u);
+  EXPECT_EQ(move(rowset, DbRead_Next), DbErr_NoError);
+  EXPECT_EQ(current(rowset), "row 1");
+
+  const auto expectBookmarkOf = [&](const std::string& row) {
+    EXPECT_EQ(current(rowset), row);
+    DbHandle bookmark = 0;
+    expectNoError(driver_->DbGetBookmark(rowset, bookmark, &error_));
+    EXPECT_EQ(move(rowset, DbRead_First), DbErr_NoError);
+    EXPECT_EQ(move(rowset, DbRead_Bookmark, bookmark), DbErr_NoError);
+    EXPECT_EQ(current(rowset), row);
+  };
+  for (const DbReadDirection start : {DbRead_First, DbRead_Last}) {
+    EXPECT_EQ(move(rowset, start), DbErr_NoError);
+    while (move(rowset, DbRead_Next) == DbErr_NoError) {
+    }
+    EXPECT_EQ(move(rowset, DbRead_Next), DbErr_NoMoreRecords);
+    EXPECT_EQ(move(rowset, DbRead_Previous), DbErr_NoError);
+    expectBookmarkOf("row 5");
+    EXPECT_EQ(move(rowset, start), DbErr_NoError);
+    while (move(rowset, DbRead_Previous) == DbErr_NoError) {
+    }
+    EXPECT_EQ(move(rowset, DbRead_Previous), DbErr_NoMoreRecords);
+    EXPECT_EQ(move(rowset, DbRead_Next), DbErr_NoError);
+    expectBookmarkOf("row 1");
+  }
+  driver_->DbCloseRowset(rowset);
+}
+
+TEST_F(DriverRowsets, ClosedOnesLockNothing) {
+  makeNumbers(2500);
+  const DbHandle rowset = open(u"SELECT n, t FROM numbers");
+  ASSERT_EQ(move(rowset, DbRead_First), DbErr_NoError);
+  driver_->DbCloseRowset(rowset);
+  std::optional<Owned<DbLogonInfo>> returned;
+  DbHandle writer = 0;
+  expectNoError(driver_->DbLogonServer(*logonTo(connectionString() + (isSqlite() ? u";Timeout=20" : u"")), returned,
+                                       false, u"", writer, &error_));
+  DbHandle written = 0;
+  expectNoError(
+      driver_->DbExecuteQuery(writer, 3, nullptr, nullptr, u"DELETE FROM numbers", {}, written, nullptr, &error_));
+  if (written) driver_->DbCloseRowset(written);
+  driver_->DbLogoffServer(writer);
+}
+
 TEST_F(DriverRowsets, ExpressionsHaveTheirTypes) {
   makeNumbers(2500);
   for (const int count : {1, 999, 1000, 1001, 2500}) {
@@ -95,7 +147,28 @@ TEST_F(DriverRowsets, ExpressionsHaveTheirTypes) {
     ASSERT_EQ(rows.size(), static_cast<std::size_t>(count));
     EXPECT_EQ(show(rows.back()[0]), (isSqlite() ? "14:" : "3:") + std::to_string(2 * count));
   }
-  EXPECT_EQ(show(rows(u"SELECT COUNT(*), MAX(t) FROM numbers")[0][0]), "14:2500");
+  for (const std::u16string with : {u"", u"WITH few AS (SELECT 1) "}) {
+    EXPECT_EQ(show(rows(with + u"SELECT COUNT(*), MAX(t) FROM numbers")[0][0]), "14:2500");
+  }
+  Owned<DbTableInfo> numbers;
+  setText(numbers->name, u"numbers");
+  DbTableInfo* tables[] = {numbers.get()};
+  Owned<DbFieldInfo> half = expression(u"half", u"n * 1e0 / 2");
+  expectNoError(driver_->DbParseExpressionOnServer(connection_, *half, tables, &error_));
+  EXPECT_EQ(half->valueType, QENumberValue);
+}
+
+TEST_F(DriverRowsets, TextsAreComparedWithNumbers) {
+  if (!isSqlite()) return;  // others want the types to match
+  makeNumbers(20);
+  run(u"UPDATE numbers SET t = n");
+  QueryDefinition query;
+  DbTableInfo* table = query.addTable(u"numbers");
+  query.select(field(table, u"n"));
+  query.where(criterion(field(table, u"t", QEStringValue), equal, number(7)));
+  DbHandle rowset = 0;
+  expectNoError(driver_->DbExecuteQuery(connection_, 2, &*query, nullptr, u"", {}, rowset, nullptr, &error_));
+  EXPECT_EQ(readAll(rowset).size(), 1u);
 }
 
 TEST_F(DriverRowsets, SeveralAtATime) {

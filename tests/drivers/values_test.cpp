@@ -2,6 +2,8 @@
 
 #include <tvplatform/text.h>
 
+#include <limits>
+
 #include "driverkit/dates.h"
 #include "driverkit/variant_dates.h"
 #include "drivers/source_under_test.h"
@@ -47,7 +49,11 @@ class DriverValues : public SourceUnderTest {
         {u"INTEGER", {{u"0", integer(0)}, {u"-2147483648", integer(INT32_MIN)}, {u"2147483647", integer(INT32_MAX)}}},
         {u"BIGINT",
          {{u"9223372036854775807", decimal(INT64_MAX, 0)}, {u"-9223372036854775807", decimal(INT64_MAX, 0, true)}}},
-        {u"DOUBLE PRECISION", {{u"0.5", Variant(0.5)}, {u"-1e300", Variant(-1e300)}, {u"1e-300", Variant(1e-300)}}},
+        {u"DOUBLE PRECISION",
+         {{u"0.5", Variant(0.5)},
+          {u"-1e300", Variant(-1e300)},
+          {u"1e-300", Variant(1e-300)},
+          {u"-1.7976931348623157e308", Variant(std::numeric_limits<double>::lowest())}}},
         {u"DECIMAL(18,4)", {{u"1234567890.5", decimal(isSqlite() ? 12345678905 : 12345678905000, isSqlite() ? 1 : 4)}}},
         {u"VARCHAR(200)",
          {{u"''", Variant(u"")},
