@@ -74,6 +74,14 @@ TableLevels tableLevels(const Source& source) {
           (source.number(SQL_SCHEMA_USAGE) & SQL_SU_DML_STATEMENTS) != 0};
 }
 
+void checkIsReadable(const std::shared_ptr<Source>& source) {
+  if (!source->hasLooseTypes()) return;
+  Statement statement(source);
+  statement.prepare(u"PRAGMA schema_version");
+  statement.execute();
+  statement.fetch();
+}
+
 Catalogue::Catalogue(std::shared_ptr<Source> source)
     : source_(std::move(source)),
       levels_(tableLevels(*source_)),
@@ -146,6 +154,7 @@ std::u16string Catalogue::tableTypes(const Wanted& wanted) const {
 }
 
 void Catalogue::listTables(const Wanted& wanted, std::vector<Owned<DbTableInfo>>& tables) const {
+  checkIsReadable(source_);
   const std::u16string types = tableTypes(wanted);
   if (types.empty()) return;
   Statement statement(source_);
@@ -277,6 +286,7 @@ std::vector<Owned<DbIndexInfo>> Catalogue::indexes(const DbTableInfo& table) con
     bool isUnique = true;
     std::vector<std::u16string> columns{};
   };
+  checkIsReadable(source_);
   const TableName name = TableName::of(table, levels_);
 
   Index primaryKey{u"PRIMARY KEY"};
@@ -332,6 +342,7 @@ std::vector<Owned<DbForeignKeyInfo>> Catalogue::foreignKeys(const DbTableInfo* p
     std::vector<std::u16string> foreignKeyColumns;
   };
   if (!primaryKeyTable && !foreignKeyTable) return {};  // no source tells all of its keys at once
+  checkIsReadable(source_);
   const TableName primary = primaryKeyTable ? TableName::of(*primaryKeyTable, levels_) : TableName();
   const TableName foreign = foreignKeyTable ? TableName::of(*foreignKeyTable, levels_) : TableName();
   Statement statement(source_);

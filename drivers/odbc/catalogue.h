@@ -12,6 +12,10 @@ namespace tv::odbc {
 
 TableLevels tableLevels(const Source& source);
 
+// SQLite opens a file when it is first read, and its driver tells of no tables or keys where it can't
+// read them. Fails with the source's reason.
+void checkIsReadable(const std::shared_ptr<Source>& source);
+
 // What a source has of tables and procedures, in the records of the engine. Keys name tables by their
 // qualified names.
 class Catalogue {

@@ -49,13 +49,7 @@ bool Connection::logon(const DbLogonInfo& logon, bool, std::u16string_view curre
   const Logon target(logon, currentDirectory);
   try {
     source_ = std::make_shared<Source>(target.connectionString());
-    if (source_->hasLooseTypes()) {
-      // SQLite opens a file when it is first read.
-      Statement firstRead(source_);
-      firstRead.prepare(u"PRAGMA schema_version");
-      firstRead.execute();
-      firstRead.fetch();
-    }
+    checkIsReadable(source_);
   } catch (const DriverError& error) {
     std::vector<std::u16string> details;
     for (const std::u16string& text : error.texts()) details.push_back(target.withoutPassword(text));

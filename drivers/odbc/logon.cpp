@@ -181,7 +181,8 @@ void Logon::add(std::u16string_view name, std::u16string_view text) {
   if (keyword.empty() || text.empty()) return;
   if (equalNoCase(keyword, u"Connection String")) return addConnectionString(text);
   if (keyword.find_first_of(u"[]{}(),;?*=!@\\") != keyword.npos) {
-    refuse(u"No logon property can be called " + std::u16string(keyword) + u".");
+    // A password that isn't quoted may go on in what looks like a name.
+    refuse(u"The name of a logon property has one of the characters []{}(),;?*=!@\\, which ODBC keeps for itself.");
   }
   // These come in braces as often as without.
   const bool isName = equalNoCase(keyword, u"DRIVER") || equalNoCase(keyword, u"DSN");

@@ -134,8 +134,21 @@ TEST_F(DriverLogon, LockedDataFile) {
   EXPECT_NE(open(connectionString() + u";Timeout=20").status, DbErr_NoError);
   EXPECT_NE(texts().find("database is locked"), std::string::npos) << texts();
   run(u"COMMIT");
-  const Opened opened = open(connectionString());
+
+  const Opened opened = open(connectionString() + u";Timeout=20");
   expectNoError(opened.status);
+  run(u"BEGIN EXCLUSIVE");
+  const DbFetchTableOptions options;
+  std::vector<Owned<DbTableInfo>> tables;
+  EXPECT_NE(driver_->DbFetchTableList(opened.connection, &options, nullptr, false, tables, &error_), DbErr_NoError);
+  EXPECT_NE(texts().find("database is locked"), std::string::npos) << texts();
+  Owned<DbTableInfo> table;
+  setText(table->name, u"t");
+  std::vector<Owned<DbIndexInfo>> indexes;
+  EXPECT_NE(driver_->DbFetchTableIndexes(opened.connection, *table, indexes, &error_), DbErr_NoError);
+  std::vector<Owned<DbForeignKeyInfo>> keys;
+  EXPECT_NE(driver_->DbGetForeignKeyInfo(opened.connection, table.get(), nullptr, keys, &error_), DbErr_NoError);
+  run(u"COMMIT");
   driver_->DbLogoffServer(opened.connection);
 }
 
@@ -146,6 +159,9 @@ TEST_F(DriverLogon, ValuesAddNoKeywords) {
   EXPECT_NE(open(*logonWith(properties)).status, DbErr_NoError);
   const ConnectionStringPair names[] = {{u"DRIVER", u"SQLite3"}, {u"Database", u":memory:"}, {u"x;LoadExt", u"y"}};
   EXPECT_NE(open(*logonWith(names)).status, DbErr_NoError);
+  const ConnectionStringPair text{u"Connection String", u"DRIVER=SQLite3;Database=:memory:;PWD=my;sec(ret=x"};
+  EXPECT_NE(open(*logonWith({&text, 1})).status, DbErr_NoError);
+  EXPECT_EQ(texts().find("sec(ret"), std::string::npos) << texts();
 }
 
 TEST_F(DriverLogon, MatchesTheSameSource) {

@@ -153,7 +153,7 @@ TEST_F(DriverRowsets, ExpressionsHaveTheirTypes) {
   Owned<DbTableInfo> numbers;
   setText(numbers->name, u"numbers");
   DbTableInfo* tables[] = {numbers.get()};
-  Owned<DbFieldInfo> half = expression(u"half", u"n * 1e0 / 2");
+  Owned<DbFieldInfo> half = expression(u"half", u"CAST(n AS DOUBLE PRECISION)");
   expectNoError(driver_->DbParseExpressionOnServer(connection_, *half, tables, &error_));
   EXPECT_EQ(half->valueType, QENumberValue);
 }
