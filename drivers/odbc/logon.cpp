@@ -209,12 +209,13 @@ void Logon::addFileDsn(const std::filesystem::path& path) {
   if (!file) refuse(u"The file data source " + path.u16string() + u" can't be read.");
   bool isInside = false;
   for (std::string line; std::getline(file, line);) {
-    const std::u16string text = fromUtf8(line);
-    const std::u16string_view entry = trim(text);
+    const std::u16string whole = fromUtf8(line);
+    const std::u16string_view entry = trim(whole);
     if (entry.starts_with(u'[')) {
       isInside = equalNoCase(entry, u"[ODBC]");
     } else if (const std::size_t end = entry.find(u'='); isInside && end != entry.npos && !entry.starts_with(u';')) {
-      add(entry.substr(0, end), trim(entry.substr(end + 1)));
+      std::u16string_view text = trim(entry.substr(end + 1));
+      add(entry.substr(0, end), text.starts_with(u'{') ? takeQuoted(text) : std::u16string(text));
     }
   }
 }

@@ -69,6 +69,7 @@ DbErr Rowset::readRecord(std::uint32_t direction, DbHandle bookmark, bool) {
 }
 
 DbErr Rowset::readForward(std::uint32_t direction) {
+  if (failure_) throw *failure_;
   if (direction == DbRead_First && blocksRead_ == 1) {
     row_ = 0;
     return rowsInBlock_ ? DbErr_NoError : DbErr_NoMoreRecords;
@@ -84,7 +85,13 @@ DbErr Rowset::readForward(std::uint32_t direction) {
     rowsInBlock_ = 0;
     return DbErr_NoMoreRecords;
   }
-  const DbErr status = fetch(SQL_FETCH_NEXT, 0);
+  DbErr status = DbErr_NoError;
+  try {
+    status = fetch(SQL_FETCH_NEXT, 0);
+  } catch (const DriverError& error) {
+    failure_ = error;  // asked again, the source would tell of the end of the rows
+    throw;
+  }
   rowsInBlock_ = std::min(rowsInBlock_, recordsLeft_);
   recordsLeft_ -= rowsInBlock_;
   return status;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "driverkit/driver.h"
@@ -50,6 +51,7 @@ class Rowset final : public DriverRowset {
   SQLULEN rowsInBlock_ = 0;
   SQLULEN row_ = 0;
   std::uint64_t blocksRead_ = 0;
+  std::optional<DriverError> failure_;  // that ended the reading forward
 
   enum class Place { beforeFirst, onRow, afterLast };
   Place place_ = Place::beforeFirst;  // where the source scrolls

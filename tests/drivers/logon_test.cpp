@@ -126,6 +126,12 @@ TEST_F(DriverLogon, FileDataSources) {
   expectNoError(opened.status);
   driver_->DbLogoffServer(opened.connection);
   EXPECT_NE(open(*logonWith({properties, 1})).status, DbErr_NoError);
+
+  std::ofstream(directory_.path() / "source.dsn")
+      << "[ODBC]\nDRIVER={SQLite3}\nDATABASE={" << (directory_.path() / "test.db").string() << "}\n";
+  const Opened quoted = open(*logonWith({properties, 1}));
+  expectNoError(quoted.status);
+  driver_->DbLogoffServer(quoted.connection);
 }
 
 TEST_F(DriverLogon, LockedDataFile) {

@@ -262,6 +262,7 @@ TEST_F(DriverRowsets, SourceThatGoesAway) {
   while (status == DbErr_NoError) status = move(rowset, DbRead_Next);
   EXPECT_NE(status, DbErr_NoMoreRecords);
   EXPECT_NE(texts(), "");
+  EXPECT_EQ(move(rowset, DbRead_Next), status);  // not the end of the rows
   driver_->DbCloseRowset(rowset);
   driver_->DbLogoffServer(broken);
 }
