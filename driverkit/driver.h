@@ -89,7 +89,7 @@ class DriverConnection {
   virtual std::u16string fetchServerName();
 
   // These two come from any thread, while another call is running.
-  virtual void cancelLogon();
+  virtual void cancelLogon();                      // the connection ends with it
   virtual void cancelQuery(DriverRowset* rowset);  // null: whatever is being executed
 
   virtual std::vector<Owned<DbNameList>> fetchTableQualifiers(const DbFetchTableOptions* options,

@@ -240,7 +240,11 @@ DbErr DbLogoffServer(DbHandle connection, DbErrorInfo** error) {
 }
 
 DbErr DbCancelLogon(DbHandle connection, DbErrorInfo** error) {
-  return answer(__func__, error, [&] { openConnection(connection)->cancelLogon(); });
+  return answer(__func__, error, [&] {
+    const auto canceled = openConnection(connection);
+    forget(state().connections, connection);  // the engine gives up the handle, whatever the answer
+    canceled->cancelLogon();
+  });
 }
 
 DbErr DbFreeLogonInfo(DbLogonInfo* logon) { return takeBack(__func__, logon); }

@@ -95,8 +95,9 @@ void DbDll::decideThreadSafety(const DbLogonInfo& logon, const std::u16string& c
   if (thread_ && thread_->isCurrent()) return;
   const bool isThreadSafe = DbCanMakeThreadSafeConnection(logon, currentDirectory).value_or(isThreadSafe_);
   if (isThreadSafe == isThreadSafe_) return;
-  UninitPerThread();
+  // First, since it can fail.
   if (!isThreadSafe && !thread_) thread_ = DriverThreadPool::instance().getThread(settings_.dllName);
+  UninitPerThread();
   isThreadSafe_ = isThreadSafe;
   InitPerThread();
 }

@@ -166,14 +166,16 @@ DbErr DbDll::runWhereDriverIsCalled(bool cancels, const Function& function) {
 void DbDll::InitPerThread() {
   runWhereDriverIsCalled(false, [this] {
     hookedThread_ = currentThreadId();
-    return module_->initPerThread();
+    return statusOf([this] { return module_->initPerThread(); });
   });
 }
 
 // A thread that was never initialised for this object has nothing to undo.
 void DbDll::UninitPerThread() {
-  runWhereDriverIsCalled(
-      false, [this] { return hookedThread_ == currentThreadId() ? module_->uninitPerThread() : DbErr_NoError; });
+  runWhereDriverIsCalled(false, [this] {
+    if (hookedThread_ != currentThreadId()) return DbErr_NoError;
+    return statusOf([this] { return module_->uninitPerThread(); });
+  });
 }
 
 DbErr DbDll::DbInitialize(Owned<DbErrorInfo>* error) {
@@ -186,11 +188,14 @@ DbErr DbDll::DbInitialize(Owned<DbErrorInfo>* error) {
   info.firstPassThroughValue = settings_.firstPassThroughValue;
   info.secondPassThroughValue = settings_.secondPassThroughValue;
 
-  const auto force = module_->exports.DbForceInitialize;
+  const auto force = [this] {
+    if (module_->exports.DbForceInitialize) module_->exports.DbForceInitialize();
+    return DbErr_NoError;
+  };
   const bool isCalledElsewhere = needsDriverThread();
-  if (force) force();
+  statusOf(force);
   return callModule<&DriverExports::DbInitialize>(Gated, error, [&](auto& driver, auto e) {
-    if (force && isCalledElsewhere) force();
+    if (isCalledElsewhere) statusOf(force);
     return driver.DbInitialize(&info, language(), e);
   });
 }

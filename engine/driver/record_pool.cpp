@@ -69,6 +69,8 @@ bool DbRecordPool::readNext() noexcept {
     isFirstRead_ = false;
     for (Variant& value : record.values) value.clear();
     record.status = statusOf([&] { return readValues_(record.values, &record.error); });
+    // Only the rowset has an end; a value that claims it must not cut the rowset short.
+    if (record.status == DbErr_NoMoreRecords) record.status = DbErr_Unexpected;
   }
   {
     // In one step, so that the end is never seen without the record or failure that belongs to it.

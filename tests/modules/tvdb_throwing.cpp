@@ -4,6 +4,10 @@
 
 #include <stdexcept>
 
+std::int32_t InitPerThread() { throw std::runtime_error("no thread"); }
+std::int32_t UninitPerThread() { throw std::runtime_error("no end"); }
+void DbForceInitialize() { throw std::runtime_error("no force"); }
+
 DbErr DbLogonServer(const DbLogonInfo*, DbLogonInfo**, const DbBoolArgument*, const char16_t*, const char16_t*,
                     DbHandle* connection, DbErrorInfo**) {
   *connection = 1;

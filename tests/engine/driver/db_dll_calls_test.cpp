@@ -211,6 +211,16 @@ TEST_F(DriverCallsTest, KeepTheReturnedLogonWhateverTheStatus) {
   EXPECT_EQ(textOf(error->message), u"Wrong password.");
 }
 
+TEST_F(DriverCallsTest, EndAConnectionWhoseLogonIsCanceled) {
+  makeDriver()->pendingLogons = 9;
+  dbDll_ = use(*driver_);
+  std::optional<Owned<DbLogonInfo>> returned;
+  EXPECT_EQ(dbDll_->DbLogonServer({}, returned, true, u"", connection_), DbErr_StillExecuting);
+  EXPECT_EQ(dbDll_->DbCancelLogon(connection_), DbErr_NoError);
+  std::u16string name;
+  EXPECT_EQ(dbDll_->DbFetchServerName(connection_, name), DbErr_InvalidArgument);
+}
+
 TEST_F(DriverCallsTest, AskAgainForAnExecutionThatGoesOn) {
   auto& driver = makeDriver();
   driver->tables = {numbers(1)};

@@ -21,7 +21,7 @@ class NumbersReader {
     const auto readValues = [this](std::vector<Variant>& values, Owned<DbErrorInfo>* error) {
       values.resize(1);
       const DbErr status = dbDll_->DbReadVariantColumnValue(rowset_, 1, QEInt32sValue, 0, values[0], error);
-      return values[0].lVal == unreadable ? 600 : status;
+      return values[0].lVal == unreadable ? unreadableStatus : status;
     };
     EXPECT_EQ(dbDll_->createRecordPool(rowset_, readValues, pool_), DbErr_NoError);
   }
@@ -42,6 +42,7 @@ class NumbersReader {
   }
 
   std::int32_t unreadable = -1;
+  DbErr unreadableStatus = 600;
 
   DbRecordPool* operator->() const { return pool_.get(); }
   DbRecordPool* get() const { return pool_.get(); }
@@ -140,6 +141,13 @@ TEST_F(RecordPoolTest, GoesOnBehindARowWhoseValuesCannotBeRead) {
   reader.unreadable = 3;
   dbDll->RestartRecordPool(reader.get());
   EXPECT_EQ(reader.expect(0, 2), 600);
+  EXPECT_EQ(reader.expect(4, 5), DbErr_NoMoreRecords);
+
+  // It isn't the end, whatever the driver says.
+  dbDll->StopRecordPool(reader.get());
+  reader.unreadableStatus = DbErr_NoMoreRecords;
+  dbDll->RestartRecordPool(reader.get());
+  EXPECT_EQ(reader.expect(0, 2), DbErr_Unexpected);
   EXPECT_EQ(reader.expect(4, 5), DbErr_NoMoreRecords);
 }
 
