@@ -17,8 +17,6 @@ static std::string describe(const VARIANT& value) {
 
 namespace {
 
-constexpr VARTYPE integerTypes[] = {VT_I1,  VT_UI1,  VT_I2,    VT_UI2, VT_I4, VT_UI4,
-                                    VT_INT, VT_UINT, VT_ERROR, VT_I8,  VT_UI8};
 constexpr VARTYPE scalarTypes[] = {VT_I1, VT_UI1, VT_I2, VT_UI2, VT_I4, VT_UI4,  VT_INT,  VT_UINT, VT_ERROR,
                                    VT_I8, VT_UI8, VT_R4, VT_R8,  VT_CY, VT_DATE, VT_BOOL, VT_BSTR, VT_DECIMAL};
 
