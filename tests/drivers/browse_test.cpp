@@ -95,7 +95,7 @@ TEST_F(Browse, AsksTheServerForTheTypeOfAnExpression) {
               S_OK);
     ask(expression.get(), &IQEExpressionField::get_Tables)->Add(lines.get());
   };
-  create(u"upper(article)");
+  create(u"CAST(upper(article) AS VARCHAR(20))");
   EXPECT_EQ(expression->Parse(), S_OK);
   EXPECT_EQ(ask(expression.get(), &IQEField::get_DataType), QEStringValue);
   create(u"upper(nothing)");
