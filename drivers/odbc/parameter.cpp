@@ -6,11 +6,11 @@
 
 #include <algorithm>
 #include <charconv>
-#include <cstdio>
 #include <cstring>
 
 #include "driverkit/dates.h"
 #include "driverkit/values.h"
+#include "odbc/sql/literals.h"
 
 namespace tv::odbc {
 namespace {
@@ -160,29 +160,14 @@ void Parameter::takeDecimal(const Source& source, const DECIMAL& decimal) {
 }
 
 void Parameter::takeDateTime(const Source& source, std::uint32_t type, const DbDateTime& dateTime) {
+  // Compared as texts, so they have to look as values usually do.
+  if (source.hasLooseTypes()) return takeText(source, dateTimeText(type, dateTime));
   const SQL_DATE_STRUCT date = dateOf(dateTime);
   const SQL_TIME_STRUCT time = timeOf(dateTime);
-  const bool hasDate = type != QETimeValue;
-  const bool hasTime = type != QEDateValue;
-  if (source.hasLooseTypes()) {
-    // Compared as texts, so they have to look as values usually do.
-    std::string text;
-    char part[32];
-    const auto append = [&](const char* format, auto... numbers) {
-      text.append(part, std::snprintf(part, sizeof part, format, numbers...));
-    };
-    if (hasDate) append("%04d-%02d-%02d", date.year, date.month, date.day);
-    if (hasDate && hasTime) text += ' ';
-    if (hasTime) append("%02d:%02d:%02d", time.hour, time.minute, time.second);
-    if (const std::uint32_t milliseconds = dateTime.nanoseconds / 1'000'000; hasTime && milliseconds) {
-      append(".%03u", milliseconds);
-    }
-    return takeText(source, fromUtf8(text));
-  }
-  if (!hasTime) {
+  if (type == QEDateValue) {
     takePlain(SQL_C_TYPE_DATE, SQL_TYPE_DATE, date);
     size_ = 10;
-  } else if (!hasDate) {
+  } else if (type == QETimeValue) {
     takePlain(SQL_C_TYPE_TIME, SQL_TYPE_TIME, time);
     size_ = 8;
   } else {

@@ -48,24 +48,10 @@ std::u16string currencyLiteral(std::int64_t amount) {
 }
 
 std::u16string dateLiteral(const Dialect& dialect, std::uint32_t type, const DbDateTime& value, bool quoteStrings) {
-  std::string text;
-  char part[40];
-  const auto append = [&](const char* format, auto... numbers) {
-    text.append(part, std::snprintf(part, sizeof part, format, numbers...));
-  };
-  if (type != QETimeValue) {
-    const CalendarDate date = SplitDbDate(value.date);
-    append("%04d-%02d-%02d", date.year, date.month, date.day);
-  }
-  if (type == QEDatetimeValue) text += ' ';
-  if (type != QEDateValue) {
-    const ClockTime time = SplitDbTime(std::max(value.time, 0));
-    append("%02d:%02d:%02d", time.hour, time.minute, time.second);
-    if (const std::uint32_t milliseconds = value.nanoseconds / 1'000'000) append(".%03u", milliseconds);
-  }
-  if (!dialect.hasDateLiterals) return textLiteral(dialect, fromUtf8(text), quoteStrings);
+  const std::u16string text = dateTimeText(type, value);
+  if (!dialect.hasDateLiterals) return textLiteral(dialect, text, quoteStrings);
   const std::u16string_view kind = type == QEDateValue ? u"d" : type == QETimeValue ? u"t" : u"ts";
-  return u"{" + std::u16string(kind) + u" '" + fromUtf8(text) + u"'}";
+  return u"{" + std::u16string(kind) + u" '" + text + u"'}";
 }
 
 std::u16string blobLiteral(HGLOBAL block) {
@@ -121,6 +107,25 @@ std::u16string singleLiteral(const Dialect& dialect, const DbValue& value, std::
 }
 
 }  // namespace
+
+std::u16string dateTimeText(std::uint32_t type, const DbDateTime& value) {
+  std::string text;
+  char part[40];
+  const auto append = [&](const char* format, auto... numbers) {
+    text.append(part, std::snprintf(part, sizeof part, format, numbers...));
+  };
+  if (type != QETimeValue) {
+    const CalendarDate date = SplitDbDate(value.date);
+    append("%04d-%02d-%02d", date.year, date.month, date.day);
+  }
+  if (type == QEDatetimeValue) text += ' ';
+  if (type != QEDateValue) {
+    const ClockTime time = SplitDbTime(std::max(value.time, 0));
+    append("%02d:%02d:%02d", time.hour, time.minute, time.second);
+    if (const std::uint32_t milliseconds = value.nanoseconds / 1'000'000) append(".%03u", milliseconds);
+  }
+  return fromUtf8(text);
+}
 
 std::u16string writeLiteral(const Dialect& dialect, const DbValue& value, std::uint32_t valueType, bool quoteStrings) {
   const bool isText = valueType == QEStringValue || valueType == QEMemoValue;
