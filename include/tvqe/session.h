@@ -1,21 +1,11 @@
 #pragma once
 
-#include <tvqe/connection.h>
 #include <tvqe/range_value.h>
+#include <tvqe/rowset.h>
 
-struct IQEClientBindingInfo;
 struct IQEExplorer;
-struct IQEJoinNode;
-struct IQELink;
-struct IQELinkNode;
-struct IQEParameterValue;
-struct IQERangeInfoNode;
 struct IQESessionLoader;
 struct IQESessionSaver;
-struct IQESummaryField;
-struct IQETopNInfo;
-
-enum QESaveFormatEnum : std::int32_t;
 
 // Where a host begins: create "QueryEngine.QESession". Everything else is made by a session, keeps it
 // alive, and reports its errors in the session's language.
