@@ -1,0 +1,113 @@
+#pragma once
+
+#include <tvplatform/values.h>
+#include <tvqe/rowset.h>
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <variant>
+#include <vector>
+
+#include "session/tables/field_description.h"
+
+namespace tv {
+
+class CQEClientBindingInfo;
+
+enum class RowMove { First, Next, Previous, Last };
+
+enum class Landing {
+  Row,
+  SameRow,  // the wanted row was the current one already
+  NoRow,    // there is none further in this direction
+  Pending,  // the first row is still to come: the source is opening, or was opened for its columns alone
+};
+
+// What the columns of a rowset stand for: fields that exist elsewhere, which the source keeps alive, or new
+// ones that belong to the rowset's own table.
+using ColumnFields = std::variant<std::vector<ComPtr<IQEField>>, std::vector<FieldDescription>>;
+
+// What rows must be held to because the source doesn't see to it.
+struct RowConditions {
+  ComPtr<IQERangeInfoNode> criteria;           // null: every row belongs to the rowset
+  ComPtr<IQEParameterValues> parameterValues;  // of the parameters among the criteria
+};
+
+// Which rows belong to the current row of the parent rowset.
+struct ParentLink {
+  bool hasParent = false;
+  ComPtr<IQERangeInfoNode> criteria;  // null: all of them
+};
+
+// What a source tells while a call to it runs.
+class RowSourceListener {
+ public:
+  virtual void openComplete(QEEventStatusEnum status) = 0;
+  virtual void willClose() = 0;
+  virtual void closed(QEEventStatusEnum status) = 0;
+  // The rowset's columns are to be made anew from columnFields().
+  virtual void columnsChanged() = 0;
+
+ protected:
+  ~RowSourceListener() = default;
+};
+
+// Where the rows of a rowset come from: a driver, a collection, an archive, other rowsets. It has a current row and
+// reads values of it when asked. Everything that all rowsets share is CQERowset's: events, children, null records,
+// columns with their values, the checks before a move and the rows that don't belong to the parent's.
+//
+// A failure is thrown, reported already or as a QEException that says how. Only one call runs at a time.
+class RowSource {
+ public:
+  virtual ~RowSource() = default;
+
+  virtual void listen(RowSourceListener&) {}
+
+  // ---- State ----
+
+  // An asynchronous open goes on here. When it fails, that is thrown, and the next answer is QERowsetClosed.
+  virtual QERowsetStateEnum state() = 0;
+  virtual void close() = 0;
+  virtual bool cancel() { return false; }  // false: this kind of source can't
+
+  // ---- Columns ----
+
+  virtual ColumnFields columnFields() = 0;
+  // Has the source write values into the host's memory from the next open on. Entries may be null.
+  virtual void useClientBuffers(std::vector<ComPtr<CQEClientBindingInfo>>) {}
+  virtual bool usesClientBuffer(std::size_t) const { return false; }
+
+  // ---- Rows ----
+
+  // Whether it can go back, to the last row and to bookmarks.
+  virtual bool canScroll() const { return false; }
+  // Whether hosts are told by S_FALSE, or an error, that there is no row; otherwise only by EOF.
+  virtual bool reportsNoRow() const { return true; }
+
+  // From the next move on. The source may leave out other rows or not: the rowset looks at each one, too.
+  virtual void restrictTo(const ParentLink&) {}
+  // The current row is forgotten. The next move is to the first or last row.
+  virtual void invalidate() {}
+  // A rowset that isn't open yet, or not any more, opens with a move to the first row. From behind the last row
+  // Previous goes to the last one, and from before the first Next to the first.
+  virtual Landing move(RowMove move) = 0;
+  virtual RowConditions conditions() { return {}; }
+
+  // The value in the current row, as the source has it; an empty one is null.
+  virtual void read(std::size_t column, Variant& value) = 0;
+
+  // For work on many rows: appends the values of the given columns, row after row, and gives the number of rows.
+  // Starts behind the current row and leaves the last one current; fewer rows than the maximum are the end.
+  virtual std::size_t readRows(std::span<const std::size_t> columns, std::size_t maximum, std::vector<Variant>& values);
+
+  // A bookmark is a number that is good until the source closes. Both throw for one that isn't.
+  virtual std::int32_t bookmark();
+  virtual void moveToBookmark(std::int32_t bookmark);
+
+  virtual std::int32_t rowCount() { return 0; }  // 0: not known
+  // Null when there are none.
+  virtual ComPtr<IQEParameterValues> parameterOutputValues() { return nullptr; }
+};
+
+}  // namespace tv
