@@ -47,10 +47,12 @@ class CQESession : public SessionContext, public EngineObject<IQESession> {
   HRESULT NewDatabaseDllInstalled() override;
   HRESULT put_EnterpriseSessionManager(IUnknown* manager) override;
 
+  // Defined in criteria/.
+  HRESULT CreateRangeInfoNode(IQERangeInfoNode** node) override;
+
   // What these make or need is not part of the engine yet.
   HRESULT get_DatabaseExplorer(IQEExplorer**) override { return report(E_NOTIMPL); }
   HRESULT CreateQueryInfo(IQEQueryInfo**) override { return report(E_NOTIMPL); }
-  HRESULT CreateRangeInfoNode(IQERangeInfoNode**) override { return report(E_NOTIMPL); }
   HRESULT CreateJoinNode(IQEJoinNode**) override { return report(E_NOTIMPL); }
   HRESULT CreateLinkNode(IQELinkNode**) override { return report(E_NOTIMPL); }
   HRESULT CreateLink(IQELink**) override { return report(E_NOTIMPL); }

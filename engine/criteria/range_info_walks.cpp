@@ -1,0 +1,49 @@
+#include "criteria/range_info_walks.h"
+
+#include "core/getters.h"
+
+namespace tv {
+
+std::vector<ComPtr<IQERangeInfoNode>> childNodesOf(IQERangeInfoNode* node) {
+  ComPtr<IQERangeInfoNodes> list;
+  std::int32_t count = 0;
+  ThrowIfFailed(node->get_ChildNodes(list.put()));
+  if (!list) throw QEException(E_UNEXPECTED);
+  ThrowIfFailed(list->get_Count(&count));
+  std::vector<ComPtr<IQERangeInfoNode>> nodes;
+  for (std::int32_t i = 0; i < count; ++i) {
+    ThrowIfFailed(list->get_Item(i, nodes.emplace_back().put()));
+    if (!nodes.back()) throw QEException(E_UNEXPECTED);
+  }
+  return nodes;
+}
+
+namespace {
+
+void findFeatures(IQERangeInfoNode* node, RangeInfoFeatures& features, int level) {
+  switch (ask(node, &IQERangeInfoNode::get_NodeType, QERange_AndNode)) {
+    case QERange_OrNode:
+      features.hasOrNode = true;
+      [[fallthrough]];
+    case QERange_AndNode:
+      for (const auto& child : childNodesOf(node)) findFeatures(child.get(), features, nextTreeLevel(level));
+      return;
+    case QERange_FieldRangeNode: {
+      const QERangeOperatorEnum rangeOperator = ask(node, &IQERangeInfoNode::get_Operator, QESelectIfEqual);
+      if (rangeOperator == QESelectIfIsNull || rangeOperator == QESelectIfNotIsNull) features.hasNullTest = true;
+      return;
+    }
+    default:
+      throw QEException(E_INVALIDARG);
+  }
+}
+
+}  // namespace
+
+RangeInfoFeatures FindRangeInfoFeatures(IQERangeInfoNode* criteria) {
+  RangeInfoFeatures features;
+  if (criteria) findFeatures(criteria, features, 0);
+  return features;
+}
+
+}  // namespace tv
