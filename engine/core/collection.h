@@ -20,6 +20,7 @@ struct CollectionSettings {
   bool readOnlyMembers = false;  // hosts can't add or remove
   bool holdsReferences = true;
   bool allowDuplicateNames = false;
+  bool keepsNamesakes = false;  // the name of an item that leaves finds the next one of that name
 };
 
 // The base of every collection class: ICollection is its interface, IItem that of its items. It
@@ -31,7 +32,7 @@ class QEObjectCollectionOf : public EngineObjectOf<Live, ICollection, More...> {
   QEObjectCollectionOf(SessionLink session, CollectionSettings settings)
       : EngineObjectOf<Live, ICollection, More...>(std::move(session)),
         settings_(settings),
-        items_(settings.holdsReferences) {}
+        items_(settings.holdsReferences, settings.keepsNamesakes) {}
 
   HRESULT get__NewEnum(IUnknown** enumerator) {
     if (!enumerator) return E_POINTER;

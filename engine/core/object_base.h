@@ -78,6 +78,25 @@ class QEBase {
     if (!out) return report(E_POINTER, 0, {}, place);
     return method([&] { return assignOut(out, value); }, place);
   }
+  // The same for an object that somebody has to set first: E_FAIL without one.
+  template <class Interface, class Object>
+  HRESULT objectGetter(Interface** out, const ComPtr<Object>& object,
+                       std::source_location place = std::source_location::current()) const {
+    const HRESULT result = getter(out, object, place);
+    return result == S_OK && !object ? report(E_FAIL, 0, {}, place) : result;
+  }
+
+  // A setter's whole body, for what is taken as it comes.
+  template <class Member>
+  static HRESULT setter(Member& member, const std::type_identity_t<Member>& value) {
+    member = value;
+    return S_OK;
+  }
+  template <class Interface>
+  static HRESULT setter(ComPtr<Interface>& member, std::type_identity_t<Interface>* object) {
+    member = ComPtr<Interface>(object);
+    return S_OK;
+  }
 
  private:
   HRESULT reportCurrentException(std::source_location place) const;

@@ -44,12 +44,15 @@ std::optional<std::size_t> ObjectList::findObject(IUnknown* object) const {
 void ObjectList::removeAt(std::size_t position) {
   const Entry entry = std::move(entries_[position]);
   entries_.erase(entries_.begin() + static_cast<std::ptrdiff_t>(position));
-  const auto forget = [&](Places& places, const std::u16string& name) {
+  const auto forget = [&](Places& places, const std::u16string& name, auto nameOf) {
     const auto place = places.find(name);
-    if (place != places.end() && place->second.identity == entry.identity) places.erase(place);
+    if (place == places.end() || place->second.identity != entry.identity) return;
+    const auto next = keepsNamesakes_ ? std::ranges::find(entries_, name, nameOf) : entries_.end();
+    if (next == entries_.end()) places.erase(place);
+    else place->second = {next->identity, static_cast<std::size_t>(next - entries_.begin())};
   };
-  forget(firstOfKey_, toLower(entry.name));
-  forget(laterOfName_, entry.name);
+  forget(firstOfKey_, toLower(entry.name), [](const Entry& other) { return toLower(other.name); });
+  forget(laterOfName_, entry.name, &Entry::name);
   if (holdsReferences_) entry.item->Release();
 }
 

@@ -13,11 +13,13 @@ namespace tv {
 
 // The items of a collection in their order, found by position, name or object. A name is trimmed and
 // taken without regard to case, unless an item has it exactly; of several items with one name the first
-// is found by it, and when that one leaves, the name goes with it.
+// is found by it. When that one leaves, the name goes with it, unless the list keeps namesakes: then the
+// next one is found.
 class ObjectList {
  public:
   // A list that holds no references is for items that something else keeps alive.
-  explicit ObjectList(bool holdsReferences) : holdsReferences_(holdsReferences) {}
+  explicit ObjectList(bool holdsReferences, bool keepsNamesakes = false)
+      : holdsReferences_(holdsReferences), keepsNamesakes_(keepsNamesakes) {}
   ~ObjectList() { clear(); }
   ObjectList(const ObjectList&) = delete;
   ObjectList& operator=(const ObjectList&) = delete;
@@ -49,6 +51,7 @@ class ObjectList {
   std::size_t positionOf(const Place& place) const;
 
   bool holdsReferences_;
+  const bool keepsNamesakes_;
   std::vector<Entry> entries_;
   Places firstOfKey_;   // by normalized name
   Places laterOfName_;  // of those whose key was taken, by exact name

@@ -49,16 +49,16 @@ class CQESession : public SessionContext, public EngineObject<IQESession> {
 
   // Defined in criteria/.
   HRESULT CreateRangeInfoNode(IQERangeInfoNode** node) override;
+  HRESULT CreateJoinNode(IQEJoinNode** node) override;
+  HRESULT CreateLinkNode(IQELinkNode** node) override;
+  HRESULT CreateLink(IQELink** link) override;
+  HRESULT CreateTopNInfo(IQETopNInfo** info) override;
 
   // What these make or need is not part of the engine yet.
   HRESULT get_DatabaseExplorer(IQEExplorer**) override { return report(E_NOTIMPL); }
   HRESULT CreateQueryInfo(IQEQueryInfo**) override { return report(E_NOTIMPL); }
-  HRESULT CreateJoinNode(IQEJoinNode**) override { return report(E_NOTIMPL); }
-  HRESULT CreateLinkNode(IQELinkNode**) override { return report(E_NOTIMPL); }
-  HRESULT CreateLink(IQELink**) override { return report(E_NOTIMPL); }
   HRESULT CreateSessionSaver(IQESessionSaver**) override { return report(E_NOTIMPL); }
   HRESULT CreateSessionLoader(IQESessionLoader**) override { return report(E_NOTIMPL); }
-  HRESULT CreateTopNInfo(IQETopNInfo**) override { return report(E_NOTIMPL); }
   HRESULT LoadRowset(VARIANT, QESaveFormatEnum, IQERowset**) override { return report(E_NOTIMPL); }
   HRESULT CreateSemlarViewConnection(BSTR, IQEConnection**) override { return report(E_NOTIMPL); }
   HRESULT CreateClientBindingInfo(std::int64_t, std::int32_t, BSTR, IQEClientBindingInfo**) override {

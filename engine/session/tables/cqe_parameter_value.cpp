@@ -10,12 +10,6 @@ CQEParameterValue::CQEParameterValue(SessionLink session, IQEParameter* paramete
   CQEParameterValue::put_Value(value);
 }
 
-HRESULT CQEParameterValue::get_Parameter(IQEParameter** parameter) {
-  if (!parameter) return report(E_POINTER);
-  *parameter = nullptr;
-  return parameter_ ? assignOut(parameter, parameter_) : report(E_FAIL);
-}
-
 HRESULT CQEParameterValue::put_Parameter(IQEParameter* parameter) {
   if (!parameter) return report(E_POINTER);
   parameter_ = ComPtr<IQEParameter>(parameter);

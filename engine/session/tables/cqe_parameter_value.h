@@ -13,7 +13,7 @@ class CQEParameterValue final : public EngineObject<IQEParameterValue> {
   // A value that can't be converted to the parameter's type leaves the object without one.
   explicit CQEParameterValue(SessionLink session, IQEParameter* parameter = nullptr, const VARIANT& value = {});
 
-  HRESULT get_Parameter(IQEParameter** parameter) override;
+  HRESULT get_Parameter(IQEParameter** parameter) override { return objectGetter(parameter, parameter_); }
   HRESULT put_Parameter(IQEParameter* parameter) override;
   HRESULT get_Value(VARIANT* value) override { return getter(value, value_); }
   HRESULT put_Value(VARIANT value) override;

@@ -14,7 +14,7 @@ namespace tv {
 class CQEParameterValues final : public QEObjectCollectionWithNameLookup<IQEParameterValues, IQEParameterValue> {
  public:
   explicit CQEParameterValues(SessionLink session)
-      : QEObjectCollectionWithNameLookup(std::move(session), {.allowDuplicateNames = true}) {}
+      : QEObjectCollectionWithNameLookup(std::move(session), {.allowDuplicateNames = true, .keepsNamesakes = true}) {}
 
   HRESULT GetNthParameter(std::int32_t index, IQEParameter** parameter) override;
   HRESULT Add(IQEParameter* parameter, VARIANT value) override;

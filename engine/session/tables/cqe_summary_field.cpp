@@ -89,12 +89,6 @@ HRESULT CQESummaryField::put_SummaryOperation(QESummaryOpTypeEnum operation) {
   return S_OK;
 }
 
-HRESULT CQESummaryField::get_SummarizedField(IQEField** field) {
-  if (!field) return report(E_POINTER);
-  field_.copyTo(field);
-  return field_ ? S_OK : report(E_FAIL);
-}
-
 HRESULT CQESummaryField::put_SummarizedField(IQEField* field) {
   // A summary of itself would never end.
   for (auto inner = engineObject<CQESummaryField>(field); inner;

@@ -26,7 +26,7 @@ class CQESummaryField final : public EngineObject<IQESummaryField> {
 
   HRESULT get_SummaryOperation(QESummaryOpTypeEnum* operation) override { return getter(operation, operation_); }
   HRESULT put_SummaryOperation(QESummaryOpTypeEnum operation) override;
-  HRESULT get_SummarizedField(IQEField** field) override;
+  HRESULT get_SummarizedField(IQEField** field) override { return objectGetter(field, field_); }
   HRESULT put_SummarizedField(IQEField* field) override;
 
  private:
