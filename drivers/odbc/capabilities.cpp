@@ -38,15 +38,14 @@ std::uint32_t quotes(const Source& source) {
   return std::uint32_t{quote[0]} << 16 | closing;
 }
 
-// Asked of the source itself: a text that ends too early could let a value add to a command. Without an
-// answer, the standard holds.
-bool hasBackslashEscapes(std::shared_ptr<Source> source) try {
+// What a source answers to a query of one value; nothing when it doesn't know the like.
+std::optional<std::u16string> ask(std::shared_ptr<Source> source, std::u16string_view query) try {
   Statement statement(std::move(source));
-  statement.prepare(u"SELECT '\\\\'");
+  statement.prepare(query);
   statement.execute();
-  return statement.fetch() && statement.text(1) == u"\\";
+  return statement.fetch() ? statement.text(1) : std::nullopt;
 } catch (const DriverError&) {
-  return false;
+  return std::nullopt;
 }
 
 }  // namespace
@@ -108,8 +107,11 @@ Dialect describeDialect(const std::shared_ptr<Source>& shared) {
   dialect.joinTypes = joinTypes(source);
   dialect.maximumIdentifierLength = source.number(SQL_MAX_IDENTIFIER_LEN);
   dialect.hasColumnAliases = source.text(SQL_COLUMN_ALIAS) == u"Y";
-  dialect.hasDateLiterals = !source.hasLooseTypes();
-  dialect.hasBackslashEscapes = hasBackslashEscapes(shared);
+  dialect.hasLooseTypes = source.hasLooseTypes();
+  dialect.infersTypes =
+      !dialect.hasLooseTypes && ask(shared, u"SELECT 1 WHERE CAST('0.5' AS MONEY) = '0.5'").has_value();
+  // A text that ends too early could let a value add to a command. Without an answer, the standard holds.
+  dialect.hasBackslashEscapes = ask(shared, u"SELECT '\\\\'") == u"\\";
   dialect.hasStatistics = !source.hasLooseTypes();
   return dialect;
 }

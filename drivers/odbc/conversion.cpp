@@ -24,7 +24,9 @@ void setMagnitude(VARIANT& value, std::uint64_t magnitude, bool isNegative) {
   setDecimal(value, decimal);
 }
 
-void setDateTime(VARIANT& value, const DbDateTime& dateTime) {
+// Whole milliseconds, since the engine gives no more back when it looks for the value.
+void setDateTime(VARIANT& value, DbDateTime dateTime) {
+  dateTime.nanoseconds -= dateTime.nanoseconds % 1'000'000;
   value.vt = VT_DATE;
   value.date = DbDateToVariantDate(dateTime);
 }

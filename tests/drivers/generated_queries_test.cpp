@@ -21,6 +21,9 @@ const std::vector<std::u16string> someTexts = {u"", u"a", u"ab", u"a%b", u"a_b",
 const std::vector<std::u16string> somePatterns = {u"a*",  u"*b",  u"a?b",    u"a\\?b", u"*\\*", u"a%*",
                                                   u"a_b", u"*!*", u"a\\\\b", u"*",     u""};
 
+// Numbers, texts, dates and times, by the column's position.
+constexpr std::uint32_t types[] = {QEInt32sValue, QEStringValue, QEDateValue, QEDatetimeValue};
+
 class GeneratedQuery {
  public:
   GeneratedQuery(std::mt19937& random, const std::vector<MemoryTable>& tables, std::uint32_t joinTypes)
@@ -56,9 +59,7 @@ class GeneratedQuery {
     return items[number(0, items.size() - 1)];
   }
 
-  // Numbers, texts, dates and times, by the column's position.
   Field anyField(int column) {
-    static constexpr std::uint32_t types[] = {QEInt32sValue, QEStringValue, QEDateValue, QEDatetimeValue};
     DbTableInfo* table = pick(tables_);
     if (column == 0 && chance(4)) {
       Field sum = expression(columns[0], u"(\"" + std::u16string(textOf(table->alias)) + u"\".\"n\" + 1)");
@@ -159,9 +160,13 @@ class GeneratedQuery {
 
   // ---- Groups ----
 
-  Field anySummary() {
+  // Its result is a number, unless any column will do.
+  Field anySummary(bool ofAnyColumn = false) {
     const Summary operation = pick(std::vector{sum, average, maximum, minimum, count, distinctCount});
-    return field(pick(tables_), operation == count ? pick(columns) : columns[0], QEInt32sValue, operation);
+    const bool isCount = operation == count || operation == distinctCount;
+    const bool suits = isCount || (ofAnyColumn && (operation == maximum || operation == minimum));
+    const int column = suits ? number(0, 3) : 0;
+    return field(pick(tables_), columns[column], types[column], operation);
   }
 
   void selectGroups() {
@@ -170,10 +175,10 @@ class GeneratedQuery {
       query_.groupBy(group);
       select(group);
     }
-    for (int i = number(1, 2); i; --i) select(anySummary());
+    for (int i = number(1, 2); i; --i) select(anySummary(true));
     if (chance(2)) query_.having(combine(DbRangeNode_And, {test(anySummary(), 0)}));
     if (fields_.front()->summaryOperation || !chance(2)) return;
-    query_.keepTop(fields_.front(), anySummary(), number(0, 3), chance(2), chance(2));
+    query_.keepTop(fields_.front(), anySummary(true), number(0, 3), chance(2), chance(2));
   }
 
   std::mt19937& random_;
@@ -194,11 +199,17 @@ class GeneratedQueries : public SourceUnderTest {
     for (int i = 0; i < rows; ++i) {
       const int n = number(4), day = 1 + number(3), time = 1 + number(3), hour = number(1);
       const std::u16string& group = someTexts[number(someTexts.size() - 1)];
-      const auto dayText = [](int day) { return u"'2026-01-0" + toText(std::int64_t{day}); };
+      // SQLite keeps a date in whatever form it comes.
+      static const std::vector<std::u16string> midnights = {u"", u" 00:00", u" 00:00:00", u"T00:00:00",
+                                                            u" 00:00:00.000Z"};
+      static const std::vector<std::u16string> hours = {u" 01:00:00", u"T01:00", u" 01:00:00.0004", u"T01:00:00Z"};
+      const auto date = [&](int day, const std::vector<std::u16string>& forms) {
+        return u"'2026-01-0" + toText(std::int64_t{day}) + forms[isSqlite() ? number(forms.size() - 1) : 0] + u"'";
+      };
       const auto secondsOf = [](int day) { return secondsPerDay * MakeDbDate(2026, 1, day); };
       Cells row{double(n), toUtf8(group), secondsOf(day), secondsOf(time) + 3600 * hour};
       std::u16string values[] = {toText(std::int64_t{n}), group == u"it's" ? u"'it''s'" : u"'" + group + u"'",
-                                 dayText(day) + u"'", dayText(time) + (hour ? u" 01:00:00'" : u" 00:00:00'")};
+                                 date(day, midnights), date(time, hour ? hours : midnights)};
       std::u16string list;
       for (std::size_t column = 0; column < row.size(); ++column) {
         if (number(3) == 0) {

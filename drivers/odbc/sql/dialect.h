@@ -24,12 +24,14 @@ struct Dialect {
   std::uint32_t joinTypes = innerJoin;
   std::uint32_t maximumIdentifierLength = 0;  // 0: unknown
   bool hasColumnAliases = false;
-  // Whether the source takes ODBC's escape clauses, as in {d '2026-12-31'}. Where it doesn't, dates are
-  // texts.
-  bool hasDateLiterals = true;
+  // Whether any column holds values of any type, as in SQLite. Dates are texts then (see date_texts.h), and
+  // numbers are read with 15 digits. Other sources take ODBC's escape clauses, as in {d '2026-12-31'}.
+  bool hasLooseTypes = false;
   // Whether a backslash in a text takes the meaning from the character after it.
   bool hasBackslashEscapes = false;
   bool hasStatistics = true;  // standard deviations and variances
+  // Whether a text takes the type of what it is compared with, as in PostgreSQL. Numbers of all kinds meet so.
+  bool infersTypes = false;
 };
 
 // A source without quotes takes only letters, digits and underscores; any other name is a DriverError.

@@ -126,10 +126,13 @@ std::u16string QueryWriter::call(const DbTableInfo& procedure) {
 std::u16string QueryWriter::select() {
   std::u16string list;
   for (const DbFieldInfo* field : listOf(query_.fields, query_.fieldCount)) {
-    addItem(list, expressions_.field(*field));
+    const std::u16string text = expressions_.field(*field);
+    const std::u16string key = query_.selectDistinct == 1 ? expressions_.key(*field) : text;
+    addItem(list, key);
     const std::u16string_view name = textOf(field->name);
     const bool fits = !dialect_.maximumIdentifierLength || name.size() <= dialect_.maximumIdentifierLength;
-    const bool wantsName = field->fieldKind == DbFieldKind_Expression && !field->summaryOperation && !name.empty();
+    const bool isExpression = field->fieldKind == DbFieldKind_Expression || key != text;
+    const bool wantsName = isExpression && !field->summaryOperation && !name.empty();
     if (wantsName && fits && dialect_.hasColumnAliases) list += u" AS " + quoteIdentifier(dialect_, name);
   }
   return list.empty() ? u"1" : list;
@@ -219,30 +222,35 @@ std::u16string QueryWriter::having() {
   return query_.groupSelection ? expressions_.criteria(*query_.groupSelection) : std::u16string();
 }
 
-// The rank of each group comes from the same records. The group without a value is one, too.
+// The groups are ranked by the same records, once for all of them. The group without a value is one, too,
+// but no list holds it.
 std::u16string QueryWriter::isInTopGroups(const DbTopNInfo& top) {
   if (!top.groupField) throw DriverError(DbErr_InvalidArgument, u"A Top-N setting of the query has no group field.");
-  const std::u16string group = expressions_.field(*top.groupField);
+  const std::u16string group = expressions_.key(*top.groupField);
   const std::u16string value = top.summaryField ? expressions_.field(*top.summaryField) : group;
   const std::u16string ranks = quoteIdentifier(dialect_, expressions_.newAlias(u"Ranks"));
-  const std::u16string groupName = ranks + u"." + quoteIdentifier(dialect_, u"GroupValue");
+  const std::u16string groupName = quoteIdentifier(dialect_, u"GroupValue");
   const std::u16string rank = quoteIdentifier(dialect_, u"GroupRank");
 
-  std::u16string text = u"EXISTS (SELECT 1 FROM (SELECT " + group + u" AS " + quoteIdentifier(dialect_, u"GroupValue");
-  text += top.includeTies == 1 ? u", RANK()" : u", ROW_NUMBER()";
-  text += u" OVER (ORDER BY CASE WHEN " + value + u" IS NULL THEN 1 ELSE 0 END, " + value;
-  if (top.doTopN == 1) text += u" DESC";
-  if (top.includeTies != 1) text += u", " + group;
-  text += u") AS " + rank;
-  addClause(text, u"FROM ", from());
-  addClause(text, u"WHERE ", where());
-  addClause(text, u"GROUP BY ", group);
-  if (query_.groupCount == 1 && expressions_.field(*query_.groups[0]->field) == group) {
-    addClause(text, u"HAVING ", having());
-  }
-  text += u") " + ranks + u" WHERE " + ranks + u"." + rank + u" <= " + toText(std::int64_t{top.numberToDo});
-  return text + u" AND (" + groupName + u" = " + group + u" OR (" + groupName + u" IS NULL AND " + group +
-         u" IS NULL)))";
+  const auto topGroups = [&](std::u16string_view condition) {
+    std::u16string text = u"(SELECT " + groupName + u" FROM (SELECT " + group + u" AS " + groupName;
+    text += top.includeTies == 1 ? u", RANK()" : u", ROW_NUMBER()";
+    text += u" OVER (ORDER BY CASE WHEN " + value + u" IS NULL THEN 1 ELSE 0 END, " + value;
+    if (top.doTopN == 1) text += u" DESC";
+    if (top.includeTies != 1) text += u", " + group;
+    text += u") AS " + rank;
+    addClause(text, u"FROM ", from());
+    addClause(text, u"WHERE ", where());
+    addClause(text, u"GROUP BY ", group);
+    if (query_.groupCount == 1 && expressions_.key(*query_.groups[0]->field) == group) {
+      addClause(text, u"HAVING ", having());
+    }
+    text += u") " + ranks + u" WHERE " + rank + u" <= " + toText(std::int64_t{top.numberToDo});
+    return (text += condition) += u")";
+  };
+  std::u16string text = u"(" + group + u" IN " + topGroups({}) + u" OR (" + group + u" IS NULL AND EXISTS ";
+  text += topGroups(u" AND " + groupName + u" IS NULL");
+  return text + u"))";
 }
 
 // ---- Groups and order ----
@@ -251,7 +259,7 @@ std::u16string QueryWriter::isInTopGroups(const DbTopNInfo& top) {
 std::u16string QueryWriter::groupBy() {
   std::vector<std::u16string> groups;
   const auto add = [&](const DbFieldInfo& field) {
-    std::u16string text = expressions_.field(field);
+    std::u16string text = expressions_.key(field);
     if (!std::ranges::count(groups, text)) groups.push_back(std::move(text));
   };
   for (const DbGroupField* group : listOf(query_.groups, query_.groupCount)) add(*group->field);
@@ -271,7 +279,7 @@ std::u16string QueryWriter::orderBy() {
   std::u16string list;
   std::vector<std::u16string> sorted;
   for (const DbSortField* sort : listOf(query_.sorts, query_.sortCount)) {
-    std::u16string text = expressions_.field(*sort->field);
+    std::u16string text = expressions_.key(*sort->field);
     if (std::ranges::count(sorted, text)) continue;
     addItem(list, text);
     if (sort->ascending != 1) list += u" DESC";

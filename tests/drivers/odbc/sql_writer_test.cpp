@@ -115,9 +115,9 @@ TEST(SqlWriter, Criteria) {
       {criterion(n, equal, list({number(1), number(2)})), "`n` IN (?, ?) | 1 | 2"},
       {criterion(n, notEqual, list({number(1), number(2)})), "`n` NOT IN (?, ?) | 1 | 2"},
       {criterion(n, equal, list({range(number(5), true, open, true), number(1), open})),
-       "(`n` IN (?) OR (`n` >= ?) OR `n` IS NULL) | 1 | 5"},
+       "(`n` = ? OR (`n` >= ?) OR `n` IS NULL) | 1 | 5"},
       {criterion(n, notEqual, list({range(number(5), true, open, true), number(1), open})),
-       "(`n` NOT IN (?) AND (`n` < ?) AND `n` IS NOT NULL) | 1 | 5"},
+       "(`n` <> ? AND (`n` < ?) AND `n` IS NOT NULL) | 1 | 5"},
       {criterion(n, equal, list({})), "1 = 0"},
 
       {criterion(n, equal, range(number(1), true, number(9), false)), "(`n` >= ? AND `n` < ?) | 1 | 9"},
@@ -268,7 +268,7 @@ TEST(SqlWriter, Literals) {
   const std::uint16_t yes = 1;
   const DbDateTime time{noDbDate, 3661, 250'000'000};
   Dialect other;
-  other.hasDateLiterals = false;
+  other.hasLooseTypes = true;
   other.hasBackslashEscapes = true;
   struct {
     Owned<DbValue> value;

@@ -1,0 +1,100 @@
+#include "odbc/sql/intervals.h"
+
+#include <tvplatform/text.h>
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <cstdlib>
+#include <limits>
+
+#include "driverkit/dates.h"
+#include "driverkit/values.h"
+#include "odbc/sql/literals.h"
+
+namespace tv::odbc {
+namespace {
+
+constexpr std::uint32_t nanosecondsPerMillisecond = 1'000'000;
+constexpr std::uint32_t nanosecondsPerSecond = 1'000'000'000;
+constexpr std::int32_t secondsPerDay = 86400;
+
+Interval timeInterval(DbDateTime time) {
+  time = {.time = time.time};
+  Interval interval{makeValue(QETimeValue, &time), {}};
+  if (++time.time < secondsPerDay) interval.end = makeValue(QETimeValue, &time);
+  return interval;
+}
+
+Interval timestampInterval(DbDateTime timestamp) {
+  timestamp.time = std::max(timestamp.time, 0);
+  timestamp.nanoseconds -= timestamp.nanoseconds % nanosecondsPerMillisecond;
+  Interval interval{makeValue(QEDatetimeValue, &timestamp), {}};
+  timestamp.nanoseconds += nanosecondsPerMillisecond;
+  if (timestamp.nanoseconds == nanosecondsPerSecond) {
+    timestamp.nanoseconds = 0;
+    ++timestamp.time;
+  }
+  if (timestamp.time == secondsPerDay) {
+    timestamp.time = 0;
+    ++timestamp.date;
+  }
+  interval.end = makeValue(QEDatetimeValue, &timestamp);
+  return interval;
+}
+
+double number(std::int64_t digits, int exponent) {
+  const std::string text = std::to_string(digits) + 'e' + std::to_string(exponent);
+  double result = exponent < 0 ? 0 : std::numeric_limits<double>::max();  // beyond what there is
+  std::from_chars(text.data(), text.data() + text.size(), result);
+  return result;
+}
+
+// The numbers that are written with 15 digits as this one is.
+Interval numberInterval(double value) {
+  char text[32];  // d.dddddddddddddde+xx
+  *std::to_chars(text, std::end(text), std::abs(value), std::chars_format::scientific, 14).ptr = '\0';
+  const int exponent = std::atoi(text + 17) - 14;
+  text[1] = text[0];
+  const std::int64_t digits = std::atoll(text + 1);
+  // Below a power of ten the next numbers are closer.
+  constexpr std::int64_t leastDigits = 100'000'000'000'000;
+  double start = digits == leastDigits ? number(digits * 100 - 5, exponent - 2) : number(digits * 10 - 5, exponent - 1);
+  double end = number(digits * 10 + 5, exponent - 1);
+  if (value < 0) {  // the ends change places
+    constexpr double highest = std::numeric_limits<double>::infinity();
+    start = std::nextafter(-std::exchange(end, std::nextafter(-start, highest)), highest);
+  }
+  return {makeValue(QENumberValue, &start), makeValue(QENumberValue, &end)};
+}
+
+}  // namespace
+
+bool isDateOrTime(std::uint32_t type) { return type == QEDateValue || type == QETimeValue || type == QEDatetimeValue; }
+
+bool isNumber(std::uint32_t type) {
+  return type <= QECurrencyValue || type == QEDecimalValue || type == QEInt64sValue || type == QEInt64uValue;
+}
+
+double toDouble(const DbValue& number) {
+  return parseNumber(writeLiteral({}, number, number.valueType, true)).value_or(0);
+}
+
+std::optional<Interval> intervalOf(const Dialect& dialect, const DbValue& value, std::uint32_t type) {
+  if (value.valueKind != DbValueKind_Single || !value.data) return std::nullopt;
+  if (type == QETimeValue && isDateOrTime(value.valueType)) {
+    return timeInterval(*static_cast<const DbDateTime*>(value.data));
+  }
+  if (type == QEDatetimeValue && isDateOrTime(value.valueType)) {
+    const auto& timestamp = *static_cast<const DbDateTime*>(value.data);
+    if (timestamp.date != noDbDate) return timestampInterval(timestamp);
+  }
+  if (!dialect.hasLooseTypes || !isNumber(type) || !isNumber(value.valueType)) return std::nullopt;
+  const double number = toDouble(value);
+  const bool isInteger = number == std::trunc(number);
+  const bool mayHaveFractions = type == QENumberValue || type == QEDecimalValue || type == QECurrencyValue;
+  if (number == 0 || !std::isfinite(number) || (isInteger && !mayHaveFractions)) return std::nullopt;
+  return numberInterval(number);
+}
+
+}  // namespace tv::odbc

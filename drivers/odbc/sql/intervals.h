@@ -1,0 +1,26 @@
+#pragma once
+
+#include <optional>
+
+#include "driverkit/records.h"
+#include "odbc/sql/dialect.h"
+
+namespace tv::odbc {
+
+// Sources keep some values more exactly than they are read: timestamps to the microsecond, of which the
+// engine knows milliseconds. What equals a value that was read lies from `start` on and before `end`.
+struct Interval {
+  Owned<DbValue> start;
+  Owned<DbValue> end;  // empty when nothing comes behind
+};
+
+// None where a value equals only itself. `type` is that of the field it is compared with.
+std::optional<Interval> intervalOf(const Dialect& dialect, const DbValue& value, std::uint32_t type);
+
+bool isDateOrTime(std::uint32_t type);
+// Of any form, whole or not.
+bool isNumber(std::uint32_t type);
+// Of a number of any form.
+double toDouble(const DbValue& number);
+
+}  // namespace tv::odbc
