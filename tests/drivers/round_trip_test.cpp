@@ -100,6 +100,14 @@ class RoundTrip : public SourceUnderTest {
     expectNoError(status);
     return status == DbErr_NoError ? readAll(rowset) : std::vector<Row>();
   }
+  // How SQLite goes about a query without values.
+  std::string planOf(const QueryDefinition& query) {
+    std::u16string command;
+    expectNoError(driver_->DbBuildCommand(connection_, &*query, nullptr, false, command, &error_));
+    std::string plan;
+    for (const Row& row : rows(u"EXPLAIN QUERY PLAN " + command)) plan += show(row[3]) + '\n';
+    return plan;
+  }
   // The numbers of the rows whose value passes.
   std::string found(const std::u16string& name, Is test, const Owned<DbValue>& value) {
     QueryDefinition query;
@@ -156,13 +164,6 @@ TEST_F(RoundTrip, DatesAreSearchedForByTheirIndex) {
   makeTable(u"events", u"id INTEGER, v DATETIME");
   run(u"CREATE INDEX days_by_date ON days (v)");
   const Owned<DbValue> noon = date(2026, 1, 5, 43200), midnight = date(2026, 1, 6);
-  const auto planOf = [&](const QueryDefinition& query) {
-    std::u16string command;
-    expectNoError(driver_->DbBuildCommand(connection_, &*query, nullptr, false, command, &error_));
-    std::string plan;
-    for (const Row& row : rows(u"EXPLAIN QUERY PLAN " + command)) plan += show(row[3]) + '\n';
-    return plan;
-  };
   const std::pair<Is, Owned<DbValue>> conditions[] = {{equal, noon},
                                                       {equal, midnight},
                                                       {equal, list({noon, midnight})},
@@ -184,6 +185,16 @@ TEST_F(RoundTrip, DatesAreSearchedForByTheirIndex) {
   query.join(join(inner, leaf(days), leaf(events), link(equalTo, dateOf(days), dateOf(events))));
   EXPECT_NE(planOf(query).find("SEARCH days USING COVERING INDEX days_by_date (v>? AND v<?)"), std::string::npos)
       << planOf(query);
+}
+
+TEST_F(RoundTrip, TopGroupsAreFoundOnce) {
+  if (!isSqlite()) return;
+  makeTable(u"sales", u"region INTEGER, amount INTEGER");
+  QueryDefinition query;
+  DbTableInfo* sales = query.addTable(u"sales");
+  query.select(field(sales, u"region"));
+  query.keepTop(field(sales, u"region"), field(sales, u"amount", QEInt32sValue, sum), 10);
+  EXPECT_EQ(planOf(query).find("CORRELATED"), std::string::npos) << planOf(query);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include <span>
 
 #include "driverkit/driver.h"
+#include "odbc/sql/expression_parts.h"
 
 namespace tv::odbc {
 namespace {
@@ -46,6 +47,21 @@ const DbJoinTreeNode& essential(const DbJoinTreeNode& node) {
 
 bool isModified(const DbClauseModification& modification) {
   return !textOf(modification.prefix).empty() || !textOf(modification.suffix).empty();
+}
+
+// Not to many of them, or to none.
+bool belongsToRecord(const DbFieldInfo& field) {
+  if (field.summaryOperation) return false;
+  if (field.fieldKind != DbFieldKind_Expression) return true;
+  const ExpressionParts parts = partsOf(textOf(field.expressionText));
+  return parts.namesColumns && !parts.isSummary;
+}
+
+// As a clause's item, a number would mean a column of the result.
+bool isConstant(const DbFieldInfo& field) {
+  if (field.fieldKind != DbFieldKind_Expression || field.summaryOperation) return false;
+  const ExpressionParts parts = partsOf(textOf(field.expressionText));
+  return !parts.namesColumns && !parts.callsFunctions;
 }
 
 // Writes the clauses of one query.
@@ -260,7 +276,7 @@ std::u16string QueryWriter::groupBy() {
   std::vector<std::u16string> groups;
   const auto add = [&](const DbFieldInfo& field) {
     std::u16string text = expressions_.key(field);
-    if (!std::ranges::count(groups, text)) groups.push_back(std::move(text));
+    if (!isConstant(field) && !std::ranges::count(groups, text)) groups.push_back(std::move(text));
   };
   for (const DbGroupField* group : listOf(query_.groups, query_.groupCount)) add(*group->field);
   const auto fields = listOf(query_.fields, query_.fieldCount);
@@ -268,7 +284,7 @@ std::u16string QueryWriter::groupBy() {
     return field->summaryOperation != 0;
   });
   for (const DbFieldInfo* field : fields) {
-    if (isGrouped && field->fieldKind != DbFieldKind_Expression && !field->summaryOperation) add(*field);
+    if (isGrouped && belongsToRecord(*field)) add(*field);
   }
   std::u16string list;
   for (const std::u16string& group : groups) addItem(list, group);
@@ -280,7 +296,7 @@ std::u16string QueryWriter::orderBy() {
   std::vector<std::u16string> sorted;
   for (const DbSortField* sort : listOf(query_.sorts, query_.sortCount)) {
     std::u16string text = expressions_.key(*sort->field);
-    if (std::ranges::count(sorted, text)) continue;
+    if (isConstant(*sort->field) || std::ranges::count(sorted, text)) continue;
     addItem(list, text);
     if (sort->ascending != 1) list += u" DESC";
     sorted.push_back(std::move(text));

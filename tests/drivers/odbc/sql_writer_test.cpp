@@ -65,20 +65,34 @@ TEST(SqlWriter, Clauses) {
             "SELECT DISTINCT \"orders\".\"region\", amount * 2 AS \"Doubled\", amount * 3, SUM(\"orders\".\"amount\")\n"
             "FROM \"orders\"\n"
             "WHERE \"orders\".\"year\" = ?\n"
-            "GROUP BY \"orders\".\"region\", amount * 2\n"
+            "GROUP BY \"orders\".\"region\", amount * 2, amount * 3\n"
             "HAVING COUNT(DISTINCT \"orders\".\"amount\") > ?\n"
             "ORDER BY \"orders\".\"region\" DESC, SUM(\"orders\".\"amount\") | 2026 | 7");
 }
 
 // What stands beside a summary is grouped by, for else it could be any record's.
 TEST(SqlWriter, GroupsByWhatIsNotSummarized) {
-  QueryDefinition query;
-  DbTableInfo* orders = query.addTable(u"orders");
-  query.select(field(orders, u"region"));
-  query.select(field(orders, u"amount", QEInt32sValue, maximum));
-  EXPECT_EQ(
-      sqlOf(standard(), query),
-      "SELECT \"orders\".\"region\", MAX(\"orders\".\"amount\")\nFROM \"orders\"\nGROUP BY \"orders\".\"region\"");
+  const std::pair<const char16_t*, bool> expressions[] = {
+      {u"amount * 2", true},
+      {u"upper(\"of sum(s)\")", true},
+      {u"MAX(price, (amount))", true},  // of one record
+      {u"'sum of ' || region", true},
+      {u"Sum (amount) / 2", false},
+      {u"round(100 * avg(amount), 2)", false},
+      {u"2", false},  // which would mean the second column
+      {u"'region'", false},
+      {u"now()", false},
+  };
+  for (const auto& [text, isGrouped] : expressions) {
+    QueryDefinition query;
+    DbTableInfo* orders = query.addTable(u"orders");
+    query.select(field(orders, u"region"));
+    query.select(expression(u"e", text));
+    query.select(field(orders, u"amount", QEInt32sValue, maximum));
+    const std::string sql = sqlOf(standard(), query);
+    EXPECT_EQ(sql.substr(sql.find("GROUP")),
+              "GROUP BY \"orders\".\"region\"" + (isGrouped ? ", " + toUtf8(text) : std::string()));
+  }
 }
 
 TEST(SqlWriter, Criteria) {
