@@ -20,7 +20,6 @@ namespace {
 
 // Kinds of queries of which the engine tells the driver.
 constexpr std::uint32_t commandTextQuery = 3;
-constexpr std::uint32_t storedProcedureQuery = 4;
 
 // Of the option flags of a query.
 constexpr std::size_t scrollableCursorRequired = 1;
@@ -138,7 +137,7 @@ std::unique_ptr<DriverRowset> Connection::executeQuery(const DriverQuery& query)
   if (!hasDefinition && !scrolls && source_->hasLooseTypes()) {
     options.types = runForTypes(statement, sql.text);
   } else {
-    run(*statement, sql, query);
+    runCommand(statement, sql, query);
   }
   return std::make_unique<Rowset>(statement, options);
 }
@@ -155,7 +154,7 @@ void Connection::setExecuting(const std::shared_ptr<Statement>& statement) {
 }
 
 void Connection::run(Statement& statement, const SqlStatement& sql, const DriverQuery& query) {
-  const bool isCall = query.type == storedProcedureQuery && query.definition &&
+  const bool isCall = query.definition && callsProcedure(*query.definition) &&
                       query.definition->parameterCount == sql.parameters.size();
   std::deque<Parameter> parameters;
   statement.prepare(sql.text);
@@ -169,6 +168,31 @@ void Connection::run(Statement& statement, const SqlStatement& sql, const Driver
   for (std::size_t i = 0; query.parameterOutput && i < parameters.size(); ++i) {
     if (parameters[i].isOutput()) query.parameterOutput[i] = parameters[i].result().release();
   }
+}
+
+// Not every source calls a function that gives a single value as it calls a procedure.
+void Connection::runCommand(std::shared_ptr<Statement>& statement, const SqlStatement& sql, const DriverQuery& query) {
+  try {
+    return run(*statement, sql, query);
+  } catch (const DriverError& error) {
+    const bool isCall = query.definition && callsProcedure(*query.definition);
+    if (!isCall || !statement->wasNotUnderstood()) throw;
+    try {
+      return runFunction(statement, query);
+    } catch (const DriverError& second) {
+      throw DriverError(second.status(), second.texts()[0], error.texts());
+    }
+  }
+}
+
+void Connection::runFunction(std::shared_ptr<Statement>& statement, const DriverQuery& query) {
+  statement = startStatement();
+  run(*statement, writeFunctionQuery(dialect_, *query.definition), query);
+  if (!returnsValue(*query.definition)) return;
+  Parameter result(*source_, {}, query.definition->parameters[0]);
+  if (statement->fetch()) result.fetch(*statement, 1);
+  if (query.parameterOutput) query.parameterOutput[0] = result.result().release();
+  statement = startStatement();  // without rows, as after any call
 }
 
 // A source with loose types knows an expression's only from a row, and its driver tells it only of rows

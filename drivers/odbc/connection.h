@@ -51,6 +51,8 @@ class Connection final : public DriverConnection {
   // Gives the types of the result's columns; none where the statement tells them itself.
   std::vector<std::uint32_t> runForTypes(std::shared_ptr<Statement>& statement, const std::u16string& text);
   void run(Statement& statement, const SqlStatement& sql, const DriverQuery& query);
+  void runCommand(std::shared_ptr<Statement>& statement, const SqlStatement& sql, const DriverQuery& query);
+  void runFunction(std::shared_ptr<Statement>& statement, const DriverQuery& query);
 
   std::shared_ptr<Source> source_;
   std::optional<Catalogue> catalogue_;

@@ -199,6 +199,11 @@ void Parameter::bind(Statement& statement, SQLUSMALLINT ordinal) {
                  static_cast<SQLPOINTER>(bytes_.data()), static_cast<SQLLEN>(bytes_.size()), &length_);
 }
 
+void Parameter::fetch(Statement& statement, SQLUSMALLINT column) {
+  const bool isNull = !statement.read(column, bufferType_, bytes_);
+  length_ = isNull ? SQL_NULL_DATA : static_cast<SQLLEN>(bytes_.size());
+}
+
 Owned<DbValue> Parameter::result() const {
   if (length_ == SQL_NULL_DATA) return {};
   const void* data = bytes_.data();

@@ -17,6 +17,8 @@ class Parameter {
   void bind(Statement& statement, SQLUSMALLINT ordinal);
 
   bool isOutput() const { return direction_ != SQL_PARAM_INPUT; }
+  // Takes a column of the current row for what came back.
+  void fetch(Statement& statement, SQLUSMALLINT column);
   Owned<DbValue> result() const;
 
  private:

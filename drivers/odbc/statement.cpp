@@ -36,6 +36,12 @@ SQLRETURN Statement::check(SQLRETURN result) {
   throw error();
 }
 
+bool Statement::wasNotUnderstood() const {
+  SQLCHAR state[6] = {};
+  SQLGetDiagField(SQL_HANDLE_STMT, handle_.get(), 1, SQL_DIAG_SQLSTATE, state, sizeof state, nullptr);
+  return state[0] == '4' && state[1] == '2';
+}
+
 void Statement::setAttribute(SQLINTEGER attribute, SQLULEN value) {
   call(SQLSetStmtAttr, attribute, reinterpret_cast<SQLPOINTER>(value), SQLINTEGER{0});
 }

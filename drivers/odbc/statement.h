@@ -45,6 +45,9 @@ class Statement {
   // What the source says about the last call.
   DriverError error() const { return lastError(SQL_HANDLE_STMT, handle_.get(), source_->isWide(), queryFailed); }
 
+  // Whether it failed since the source doesn't understand the command, and so did nothing.
+  bool wasNotUnderstood() const;
+
   void prepare(std::u16string_view text) { callWithTexts(SQLPrepareW, SQLPrepare, text); }
   // Goes to the first result with columns, if there is one.
   void execute();

@@ -12,7 +12,7 @@ namespace tv::odbc {
 namespace {
 
 constexpr std::uint32_t storedProcedure = 5;  // QETableTypeEnum
-constexpr std::uint32_t returnValue = 4;      // QEParameterDirectionEnum
+constexpr std::uint32_t returnDirection = 4;  // QEParameterDirectionEnum
 
 template <class R>
 std::span<R* const> listOf(R* const* records, std::uint32_t count) {
@@ -71,9 +71,11 @@ class QueryWriter {
               bool forDisplay, ParameterText parameterText);
 
   SqlStatement write();
+  SqlStatement writeFunctionQuery();
 
  private:
-  std::u16string call(const DbTableInfo& procedure);
+  std::u16string call();
+  std::u16string parameter(std::size_t index);
   std::u16string select();
   std::u16string from();
   std::u16string where();
@@ -100,10 +102,10 @@ QueryWriter::QueryWriter(const Dialect& dialect, const DbQueryDefinition& query,
 }
 
 SqlStatement QueryWriter::write() {
-  const auto tables = listOf(query_.tables, query_.nTables);
   std::u16string text;
-  if (tables.size() == 1 && tables[0]->tableType == storedProcedure) {
-    text = call(*tables[0]);
+  if (callsProcedure(query_)) {
+    text = returnsValue(query_) ? u"{" + parameter(0) + u" = call " : std::u16string(u"{call ");
+    text += call() + u"}";
   } else {
     text = query_.selectDistinct == 1 ? u"SELECT DISTINCT " : u"SELECT ";
     text += select();
@@ -121,22 +123,22 @@ SqlStatement QueryWriter::write() {
   return {std::move(text), expressions_.takeValues()};
 }
 
-std::u16string QueryWriter::call(const DbTableInfo& procedure) {
-  const auto parameters = listOf(query_.parameters, query_.parameterCount);
-  const bool returnsValue = !parameters.empty() && parameters[0]->direction == returnValue;
+SqlStatement QueryWriter::writeFunctionQuery() {
+  std::u16string text = u"SELECT " + call();
+  return {std::move(text), expressions_.takeValues()};
+}
+
+std::u16string QueryWriter::parameter(std::size_t index) {
   static const DbValue nothing;
-  std::u16string text = u"{";
+  const DbValue* value = query_.parameterValues ? query_.parameterValues[index] : nullptr;
+  return expressions_.value(value ? *value : nothing);
+}
+
+std::u16string QueryWriter::call() {
   std::u16string arguments;
-  for (std::size_t i = 0; i < parameters.size(); ++i) {
-    const DbValue* value = query_.parameterValues ? query_.parameterValues[i] : nullptr;
-    const std::u16string argument = expressions_.value(value ? *value : nothing);
-    if (i == 0 && returnsValue) {
-      text += u"? = ";
-    } else {
-      addItem(arguments, argument);
-    }
-  }
-  return text + u"call " + quoteTable(dialect_, procedure) + u"(" + arguments + u")}";
+  const std::size_t count = listOf(query_.parameters, query_.parameterCount).size();
+  for (std::size_t i = returnsValue(query_); i < count; ++i) addItem(arguments, parameter(i));
+  return quoteTable(dialect_, *query_.tables[0]) + u"(" + arguments + u")";
 }
 
 std::u16string QueryWriter::select() {
@@ -309,6 +311,19 @@ std::u16string QueryWriter::orderBy() {
 SqlStatement writeQuery(const Dialect& dialect, const DbQueryDefinition& query, const DbQueryOptionsBlock* options,
                         ParameterText parameterText) {
   return QueryWriter(dialect, query, options, false, std::move(parameterText)).write();
+}
+
+bool callsProcedure(const DbQueryDefinition& query) {
+  return query.nTables == 1 && query.tables[0]->tableType == storedProcedure;
+}
+
+bool returnsValue(const DbQueryDefinition& query) {
+  const auto parameters = listOf(query.parameters, query.parameterCount);
+  return !parameters.empty() && parameters[0]->direction == returnDirection;
+}
+
+SqlStatement writeFunctionQuery(const Dialect& dialect, const DbQueryDefinition& query) {
+  return QueryWriter(dialect, query, nullptr, false, {}).writeFunctionQuery();
 }
 
 std::u16string writeQueryForDisplay(const Dialect& dialect, const DbQueryDefinition& query,

@@ -21,6 +21,13 @@ struct SqlStatement {
 // Throw a DriverError for what the source can't do. The maximum number of records isn't part of the text.
 SqlStatement writeQuery(const Dialect& dialect, const DbQueryDefinition& query, const DbQueryOptionsBlock* options,
                         ParameterText parameterText = {});
+
+bool callsProcedure(const DbQueryDefinition& query);
+// The call of a procedure that gives a single value as a query of that value. It has no parameter for it.
+SqlStatement writeFunctionQuery(const Dialect& dialect, const DbQueryDefinition& query);
+// Whether the first parameter stands for what the procedure returns.
+bool returnsValue(const DbQueryDefinition& query);
+
 // With literals in place of the parameters: for people, never for the source.
 std::u16string writeQueryForDisplay(const Dialect& dialect, const DbQueryDefinition& query,
                                     const DbQueryOptionsBlock* options);
