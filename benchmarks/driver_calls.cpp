@@ -1,6 +1,7 @@
 #include <benchmark/benchmark.h>
 #include <tvplatform/module.h>
 
+#include <chrono>
 #include <condition_variable>
 #include <mutex>
 #include <thread>
@@ -131,34 +132,41 @@ void readEntryPoints(benchmark::State& state) {
 }
 BENCHMARK(readEntryPoints)->UseRealTime()->Unit(benchmark::kMillisecond);
 
+void work(std::chrono::nanoseconds time) {
+  for (const auto end = std::chrono::steady_clock::now() + time; std::chrono::steady_clock::now() < end;) {
+  }
+}
+
+// Arguments: the pool's size, and how long driver and host each work on a record. Reading ahead pays
+// when both have work to do.
 void readRecords(benchmark::State& state) {
   const auto poolSize = static_cast<std::uint32_t>(state.range(0));
+  const std::chrono::nanoseconds workTime(state.range(1));
   const Connected host(true, poolSize, recordCount);
-  const auto readValue = [&](std::vector<Variant>& values, Owned<DbErrorInfo>* error) {
-    values.resize(1);
-    return host.dbDll->DbReadVariantColumnValue(host.rowset, 1, QEInt32sValue, 0, values[0], error);
-  };
+  if (workTime.count() > 0) host.driver->onRead = [=](auto, auto) { work(workTime); };
+  const DbDll::BoundColumn column{.binding = 1, .type = QEInt32sValue};
   for (auto _ : state) {
     std::int64_t sum = 0;
     if (poolSize == 0) {
-      std::vector<Variant> values;
       for (auto direction = DbRead_First; host.dbDll->DbReadRecord(host.rowset, direction, 0, false) == DbErr_NoError;
            direction = DbRead_Next) {
-        values.clear();
-        readValue(values, nullptr);
-        sum += values[0].lVal;
+        Variant value;
+        host.dbDll->readColumn(host.rowset, column, value);
+        sum += value.lVal;
+        if (workTime.count() > 0) work(workTime);
       }
     } else {
       std::unique_ptr<DbRecordPool> pool;
-      host.dbDll->createRecordPool(host.rowset, readValue, pool);
+      host.dbDll->createRecordPool(host.rowset, {column}, pool);
       for (auto* record = &pool->getReadRecord(); record->status == DbErr_NoError; record = &pool->getReadRecord()) {
         sum += record->values[0].lVal;
+        if (workTime.count() > 0) work(workTime);
       }
     }
     benchmark::DoNotOptimize(sum);
   }
   state.SetItemsProcessed(state.iterations() * recordCount);
 }
-BENCHMARK(readRecords)->Arg(0)->Arg(30)->Arg(300)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(readRecords)->ArgsProduct({{0, 30, 300}, {0, 1000, 3000}})->UseRealTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace

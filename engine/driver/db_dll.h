@@ -157,6 +157,16 @@ class DbDll : public std::enable_shared_from_this<DbDll> {
   DbErr DbReadVariantColumnValue(DbHandle rowset, DbHandle binding, std::uint32_t type, std::uint32_t size,
                                  Variant& value, Owned<DbErrorInfo>* error = nullptr);
 
+  // A field that was bound with DbBindToField.
+  struct BoundColumn {
+    DbHandle binding = 0;
+    std::uint32_t type = QEUnknownValue;
+    std::uint32_t size = 0;
+  };
+  // The value in the current record, with whichever of the entry points above the driver has; empty for
+  // null.
+  DbErr readColumn(DbHandle rowset, const BoundColumn& column, Variant& value, Owned<DbErrorInfo>* error = nullptr);
+
   // ---- The rest ----
 
   DbErr DbCanOpenDataFile(const std::u16string& file, const std::u16string& currentDirectory, std::uint32_t& score,
@@ -184,10 +194,8 @@ class DbDll : public std::enable_shared_from_this<DbDll> {
 
   // ---- Reading ahead ----
 
-  // Gives the values of the driver's current record, or the failure that the reader is to see.
-  using ReadValues = std::function<DbErr(std::vector<Variant>& values, Owned<DbErrorInfo>* error)>;
-
-  DbErr createRecordPool(DbHandle rowset, ReadValues readValues, std::unique_ptr<DbRecordPool>& pool);
+  // Each record of the pool holds the values of these columns, of which it keeps a copy.
+  DbErr createRecordPool(DbHandle rowset, std::vector<BoundColumn> columns, std::unique_ptr<DbRecordPool>& pool);
   DbErr RemoveRecordPool(std::unique_ptr<DbRecordPool>& pool);
   DbErr StopRecordPool(DbRecordPool* pool);
   DbErr RestartRecordPool(DbRecordPool* pool);

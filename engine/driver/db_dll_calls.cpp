@@ -3,11 +3,13 @@
 #include <tvplatform/memory.h>
 
 #include <algorithm>
+#include <cstddef>
 #include <iterator>
 #include <tuple>
 #include <utility>
 
 #include "core/logging.h"
+#include "core/value_conversion.h"
 #include "driver/db_dll.h"
 #include "driver/record_pool.h"
 #include "driver/status_of.h"
@@ -605,6 +607,29 @@ DbErr DbDll::DbReadVariantColumnValue(DbHandle rowset, DbHandle binding, std::ui
   return forward<&DriverExports::DbReadVariantColumnValue>(Plain, error, rowset, binding, type, size, &value);
 }
 
+DbErr DbDll::readColumn(DbHandle rowset, const BoundColumn& column, Variant& value, Owned<DbErrorInfo>* error) {
+  if (hasEntryPoint(&DriverExports::DbReadVariantColumnValue))
+    return DbReadVariantColumnValue(rowset, column.binding, column.type, column.size, value, error);
+
+  constexpr std::uint32_t ownSize = 1024;
+  alignas(std::max_align_t) std::byte own[ownSize + sizeof(char16_t)]{};  // ends every text that fits
+  void* buffer = own;
+  bool isNull = true;
+  std::uint32_t type = QEUnknownValue;
+  std::uint32_t flags = 0;
+  DbErr status =
+      DbReadFieldValue(rowset, column.binding, column.type, column.size, buffer, ownSize, isNull, type, flags, error);
+  if (status != DbErr_NoError || isNull || !buffer) return status;
+  status = statusOf([&] { return DbBufferToVariant(buffer, type, value); });
+  if (buffer == own) return status;
+  if (type == QEBlobValue) {
+    DbFreeBlob(buffer);
+  } else if (!(flags & DbValue_DoNotFreeBuffer)) {
+    DbFreeFieldValue(buffer);
+  }
+  return status;
+}
+
 // ---- The rest ----
 
 DbErr DbDll::DbCanOpenDataFile(const std::u16string& file, const std::u16string& currentDirectory, std::uint32_t& score,
@@ -687,10 +712,10 @@ DbErr DbDll::MarshalCallback(const std::function<HRESULT()>& callback, HRESULT& 
 
 // ---- Reading ahead ----
 
-DbErr DbDll::createRecordPool(DbHandle rowset, ReadValues readValues, std::unique_ptr<DbRecordPool>& pool) {
+DbErr DbDll::createRecordPool(DbHandle rowset, std::vector<BoundColumn> columns, std::unique_ptr<DbRecordPool>& pool) {
   return statusOf([&] {
     if (!thread_) return DbErr_Unexpected;
-    pool = std::make_unique<DbRecordPool>(shared_from_this(), thread_, rowset, std::move(readValues));
+    pool = std::make_unique<DbRecordPool>(shared_from_this(), thread_, rowset, std::move(columns));
     return DbErr_NoError;
   });
 }

@@ -3,6 +3,7 @@
 #include <tvplatform/thread.h>
 #include <tvplatform/values.h>
 
+#include <condition_variable>
 #include <cstdint>
 #include <list>
 #include <memory>
@@ -15,18 +16,20 @@
 namespace tv {
 
 // Reads a rowset's records ahead, first to last, on the driver's thread, while the host works on
-// earlier ones. A record is free, being filled, valid or in the hands of the consumer; there are never
-// more than the pool's size.
+// earlier ones. There are never more records than the pool's size.
+//
+// Waking a thread costs more than reading many a record, so that records change hands in blocks: the
+// consumer takes all that are ready and gives back a third of the pool at once.
 class DbRecordPool final : private DriverThread::Reader {
  public:
   struct Record {
-    std::vector<Variant> values;
+    std::vector<Variant> values;  // in the order of the columns
     DbErr status = DbErr_NoError;
     Owned<DbErrorInfo> error;  // the driver's texts
   };
 
   DbRecordPool(std::shared_ptr<DbDll> dbDll, std::shared_ptr<DriverThread> thread, DbHandle rowset,
-               DbDll::ReadValues readValues);
+               std::vector<DbDll::BoundColumn> columns);
   ~DbRecordPool() override;
 
   // Waits for the next record, which stays valid until the next call; its values may be moved out. The
@@ -35,7 +38,7 @@ class DbRecordPool final : private DriverThread::Reader {
   // can't be read, the next call goes on with the record behind it.
   Record& getReadRecord();
 
-  // Both run on the driver's thread.
+  // Both run on the driver's thread, while the consumer waits.
   void stop();
   void restart();
 
@@ -43,15 +46,25 @@ class DbRecordPool final : private DriverThread::Reader {
   bool readNext() noexcept override;
   void abandon() noexcept override;
 
+  // Gives back what the host has seen, and takes what is ready, or waits for it.
+  void exchangeRecords();
+  void waitForRecords(std::unique_lock<std::mutex>& lock);
   // Leaves the list empty when there is none, or nothing more to read.
-  DbErr takeFree(std::list<Record>& record);
+  void takeFree(std::list<Record>& record);
+  DbErr readValues(Record& record);
   void endReading(DbErr status);
+  void wakeConsumer();
 
   const std::shared_ptr<DbDll> dbDll_;
   const std::shared_ptr<DriverThread> thread_;
   const DbHandle rowset_;
-  const DbDll::ReadValues readValues_;
+  const std::vector<DbDll::BoundColumn> columns_;
   const std::uint32_t size_;
+  const std::uint32_t blockSize_;
+
+  // Of the consumer alone.
+  std::list<Record> ready_;
+  std::list<Record> given_;  // to the host, who may still use the last one
 
   // Of the driver's thread alone.
   std::uint32_t direction_ = DbRead_First;
@@ -60,11 +73,12 @@ class DbRecordPool final : private DriverThread::Reader {
   std::mutex mutex_;  // guards what follows
   std::list<Record> free_;
   std::list<Record> valid_;
-  std::list<Record> taken_;  // the consumer's, one at most
   std::uint32_t count_ = 0;  // of all records
   Record end_;               // why reading has ended; no error while it goes on
   bool isFull_ = false;      // the thread waits for free records
-  Event changed_;            // there is a record, or the end
+  std::size_t awaited_ = 0;  // the consumer waits for as many valid records
+  std::condition_variable blockIsValid_;
+  Event recordIsValid_;
 };
 
 }  // namespace tv

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "core/variants.h"
 #include "driver_test.h"
 #include "driverkit/values.h"
 
@@ -351,6 +352,25 @@ TEST_F(DriverCallsTest, ReadValuesIntoBuffers) {
   EXPECT_EQ(dbDll.DbFreeFieldValue(drivers), DbErr_NoError);
   read(DbRead_Next, true);
   EXPECT_EQ(dbDll.DbCloseRowset(rowset), DbErr_NoError);
+}
+
+TEST_F(DriverCallsTest, ReadColumnsOfEveryDriver) {
+  const std::u16string longText(1000, u'x');
+  for (const std::vector<std::string>& missing : {std::vector<std::string>{}, {"DbReadVariantColumnValue"}}) {
+    auto& driver = makeDriver(missing);
+    driver->tables = {{u"Values", {{u"Text"}}, {{Variant(u"short")}, {Variant(longText)}, {Variant()}}}};
+    DbDll& dbDll = logOn();
+    const DbHandle rowset = execute(dbDll, connection_, u"Values");
+    for (const std::u16string_view expected : {std::u16string_view(u"short"), std::u16string_view(longText), {}}) {
+      EXPECT_EQ(dbDll.DbReadRecord(rowset, DbRead_Next, 0, false), DbErr_NoError);
+      Variant value;
+      EXPECT_EQ(dbDll.readColumn(rowset, {.binding = 1, .type = QEStringValue}, value), DbErr_NoError);
+      EXPECT_EQ(value.vt, expected.empty() ? VT_EMPTY : VT_BSTR);
+      EXPECT_EQ(VariantGetString(value), expected);
+    }
+    EXPECT_EQ(driver->countCalls("DbFreeFieldValue"), missing.empty() ? 0 : 1);
+    EXPECT_EQ(dbDll.DbCloseRowset(rowset), DbErr_NoError);
+  }
 }
 
 TEST_F(DriverCallsTest, FreeBlobsEvenWithoutTheDriver) {

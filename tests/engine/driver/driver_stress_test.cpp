@@ -61,12 +61,8 @@ class Host {
 
   void readAhead() {
     const DbHandle rowset = openRowset();
-    const auto readValue = [&](std::vector<Variant>& values, Owned<DbErrorInfo>* error) {
-      values.resize(1);
-      return dbDll_->DbReadVariantColumnValue(rowset, 1, QEInt32sValue, 0, values[0], error);
-    };
     std::unique_ptr<DbRecordPool> pool;
-    ASSERT_EQ(dbDll_->createRecordPool(rowset, readValue, pool), DbErr_NoError);
+    ASSERT_EQ(dbDll_->createRecordPool(rowset, {{.binding = 1, .type = QEInt32sValue}}, pool), DbErr_NoError);
     for (std::uint32_t restarts = pick(3);; --restarts) {
       const std::int32_t wanted = restarts == 0 ? rows : static_cast<std::int32_t>(pick(rows));
       for (std::int32_t i = 0; i < wanted; ++i) {

@@ -18,12 +18,7 @@ using namespace std::chrono_literals;
 class NumbersReader {
  public:
   NumbersReader(const std::shared_ptr<DbDll>& dbDll, DbHandle rowset) : dbDll_(dbDll), rowset_(rowset) {
-    const auto readValues = [this](std::vector<Variant>& values, Owned<DbErrorInfo>* error) {
-      values.resize(1);
-      const DbErr status = dbDll_->DbReadVariantColumnValue(rowset_, 1, QEInt32sValue, 0, values[0], error);
-      return values[0].lVal == unreadable ? unreadableStatus : status;
-    };
-    EXPECT_EQ(dbDll_->createRecordPool(rowset_, readValues, pool_), DbErr_NoError);
+    EXPECT_EQ(dbDll_->createRecordPool(rowset_, {{.binding = 1, .type = QEInt32sValue}}, pool_), DbErr_NoError);
   }
   ~NumbersReader() {
     EXPECT_EQ(dbDll_->RemoveRecordPool(pool_), DbErr_NoError);
@@ -40,9 +35,6 @@ class NumbersReader {
     }
     return pool_->getReadRecord().status;
   }
-
-  std::int32_t unreadable = -1;
-  DbErr unreadableStatus = 600;
 
   DbRecordPool* operator->() const { return pool_.get(); }
   DbRecordPool* get() const { return pool_.get(); }
@@ -134,19 +126,24 @@ TEST_F(RecordPoolTest, NeverTakesAFailureForTheEnd) {
 
 TEST_F(RecordPoolTest, GoesOnBehindARowWhoseValuesCannotBeRead) {
   driver_->tables = {numbers(6)};
+  int valuesBefore = -1;
+  DbErr status = 600;
+  driver_->onCall = [&](std::string_view entryPoint) {
+    if (entryPoint == "DbReadVariantColumnValue" && valuesBefore-- == 0) throw DriverError(status, u"Unreadable.");
+  };
   const auto dbDll = use(driver_, 2);
-  const DbHandle rowset = openRowset(dbDll);
-  NumbersReader reader(dbDll, rowset);
-  dbDll->StopRecordPool(reader.get());
-  reader.unreadable = 3;
-  dbDll->RestartRecordPool(reader.get());
+  NumbersReader reader(dbDll, openRowset(dbDll));
+  const auto readAgain = [&](DbErr failure) {
+    dbDll->StopRecordPool(reader.get());
+    valuesBefore = 3;
+    status = failure;
+    dbDll->RestartRecordPool(reader.get());
+  };
+  readAgain(600);
   EXPECT_EQ(reader.expect(0, 2), 600);
   EXPECT_EQ(reader.expect(4, 5), DbErr_NoMoreRecords);
-
   // It isn't the end, whatever the driver says.
-  dbDll->StopRecordPool(reader.get());
-  reader.unreadableStatus = DbErr_NoMoreRecords;
-  dbDll->RestartRecordPool(reader.get());
+  readAgain(DbErr_NoMoreRecords);
   EXPECT_EQ(reader.expect(0, 2), DbErr_Unexpected);
   EXPECT_EQ(reader.expect(4, 5), DbErr_NoMoreRecords);
 }
@@ -168,6 +165,20 @@ TEST_F(RecordPoolTest, ServesOthersBetweenTwoRecords) {
     fewestReads = std::min(fewestReads, driver_->countCalls("DbReadRecord") - before);
   }
   EXPECT_LE(fewestReads, 1);
+}
+
+TEST_F(RecordPoolTest, GivesWhatIsThereWhileTheDriverIsSlow) {
+  driver_->tables = {numbers(10)};
+  Event released;
+  int reads = 0;
+  driver_->onRead = [&](auto, auto) {
+    if (++reads == 5) released.wait();
+  };
+  const auto dbDll = use(driver_, 300);
+  NumbersReader reader(dbDll, openRowset(dbDll));
+  for (std::int32_t number = 0; number < 4; ++number) EXPECT_EQ(reader->getReadRecord().values.at(0).lVal, number);
+  released.set();
+  EXPECT_EQ(reader.expect(4, 9), DbErr_NoMoreRecords);
 }
 
 std::chrono::microseconds usedTime() {
