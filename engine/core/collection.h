@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "core/getters.h"
 #include "core/logging.h"
 #include "core/messages.h"
 #include "core/object_base.h"
@@ -18,21 +19,26 @@ namespace tv {
 
 struct CollectionSettings {
   bool readOnlyMembers = false;  // hosts can't add or remove
-  bool holdsReferences = true;
   bool allowDuplicateNames = false;
   bool keepsNamesakes = false;  // the name of an item that leaves finds the next one of that name
+  // In whose object tree the items are listed. The collection keeps the owner, until the owner makes it its
+  // own child.
+  QEConnectedObject* owner = nullptr;
 };
+inline constexpr CollectionSettings readOnlyCollection{.readOnlyMembers = true};
 
 // The base of every collection class: ICollection is its interface, IItem that of its items. It
 // implements whichever of the standard methods ICollection declares. Owners fill a collection with
-// addObject, which no rule for hosts binds. More are further interfaces; Live is as for EngineObjectOf.
-template <template <class...> class Live, class ICollection, class IItem, class... More>
-class QEObjectCollectionOf : public EngineObjectOf<Live, ICollection, More...> {
+// addObject, which no rule for hosts binds. More are further interfaces.
+template <class ICollection, class IItem, class... More>
+class QEObjectCollection : public EngineTreeObject<ICollection, More...> {
  public:
-  QEObjectCollectionOf(SessionLink session, CollectionSettings settings)
-      : EngineObjectOf<Live, ICollection, More...>(std::move(session)),
+  explicit QEObjectCollection(SessionLink session, CollectionSettings settings = {})
+      : EngineTreeObject<ICollection, More...>(std::move(session)),
         settings_(settings),
-        items_(settings.holdsReferences, settings.keepsNamesakes) {}
+        items_(settings.owner, settings.keepsNamesakes) {
+    if (settings.owner) this->keepParent(*settings.owner);
+  }
 
   HRESULT get__NewEnum(IUnknown** enumerator) {
     if (!enumerator) return E_POINTER;
@@ -114,11 +120,6 @@ class QEObjectCollectionOf : public EngineObjectOf<Live, ICollection, More...> {
     items_.clear();
   }
 
-  // For the owner of items that are going away: empties the list and touches none of them.
-  virtual void forgetItems() { items_.clear(); }
-  // For an owner that takes another list: whoever still has this one keeps its items by it.
-  virtual void holdItems() { items_.hold(); }
-
  protected:
   struct Position {
     HRESULT result;
@@ -154,21 +155,25 @@ class QEObjectCollectionOf : public EngineObjectOf<Live, ICollection, More...> {
   ObjectList items_;
 };
 
-template <class ICollection, class IItem, class... More>
-class QEObjectCollection : public QEObjectCollectionOf<ComObject, ICollection, IItem, More...> {
- public:
-  using QEObjectCollectionOf<ComObject, ICollection, IItem, More...>::QEObjectCollectionOf;
-};
-
-// A collection whose items are found by name, too.
-template <class ICollection, class IItem>
+// A collection whose items are found by name, too: by what their getter `nameOf` answers, or a function of
+// that kind: std::u16string nameOf(IItem*).
+template <class ICollection, class IItem, auto nameOf>
 class QEObjectCollectionWithNameLookup : public QEObjectCollection<ICollection, IItem> {
  public:
   using QEObjectCollection<ICollection, IItem>::QEObjectCollection;
 
  protected:
-  std::u16string getItemName(IItem* item) const override = 0;
-  bool findsByName() const override { return true; }
+  std::u16string getItemName(IItem* item) const final {
+    if constexpr (std::is_member_function_pointer_v<decltype(nameOf)>) {
+      Bstr name;
+      // An item that can't tell its name has none; one that has no memory for it right now isn't nameless.
+      if ((item->*nameOf)(name.put()) == E_OUTOFMEMORY) throw std::bad_alloc();
+      return name.str();
+    } else {
+      return nameOf(item);
+    }
+  }
+  bool findsByName() const final { return true; }
 };
 
 // The items of any collection, as it stands now. The walk ends early at an element that is no IItem.

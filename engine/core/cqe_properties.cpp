@@ -36,8 +36,6 @@ bool collectChildren(IQEProperty* property, std::u16string_view parentName,
 
 }  // namespace
 
-std::u16string CQEProperties::getItemName(IQEProperty* property) const { return ask(property, &IQEProperty::get_Name); }
-
 bool CQEProperties::canRemoveObject(IQEProperty* property) const {
   return !nonRemovable_.contains(query<IUnknown>(property).get());
 }

@@ -17,7 +17,8 @@ struct SystemProperty {
   std::int32_t attributes = 0;  // beside those of every system property
 };
 
-class CQEProperties final : public QEObjectCollectionWithNameLookup<IQEProperties, IQEProperty> {
+class CQEProperties final
+    : public QEObjectCollectionWithNameLookup<IQEProperties, IQEProperty, &IQEProperty::get_Name> {
  public:
   using QEObjectCollectionWithNameLookup::QEObjectCollectionWithNameLookup;
 
@@ -44,7 +45,6 @@ class CQEProperties final : public QEObjectCollectionWithNameLookup<IQEPropertie
   void assignFromDbPropertyCollection(const DbPropertyCollection& source);
 
  protected:
-  std::u16string getItemName(IQEProperty* property) const override;
   bool canRemoveObject(IQEProperty* property) const override;
   void objectRemoved(IQEProperty* property) override;
 

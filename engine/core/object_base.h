@@ -35,6 +35,11 @@ HRESULT assignOut(Interface** out, const ComPtr<Object>& object) {
   ComPtr<Interface>(object).copyTo(out);
   return S_OK;
 }
+template <class Interface, class Object>
+  requires std::is_class_v<Object>
+HRESULT assignOut(Interface** out, Object* object) {
+  return assignOut(out, ComPtr<Interface>(object));
+}
 
 // What an object of the engine is besides its interface: its session, and the way its failures are
 // reported.
@@ -72,7 +77,16 @@ class QEBase {
     }
   }
 
-  // A getter's whole body. The null out pointer is reported.
+  // The whole body of a method that gives one thing: `make` gives its value, or throws. A null out pointer
+  // is reported; until there is an answer, an object or text is null.
+  template <class Out, class Make>
+  HRESULT answer(Out* out, Make&& make, std::source_location place = std::source_location::current()) const {
+    if (!out) return report(E_POINTER, 0, {}, place);
+    if constexpr (std::is_pointer_v<Out>) *out = nullptr;
+    return method([&] { return assignOut(out, make()); }, place);
+  }
+
+  // The same for a value that is there already.
   template <class Out, class Value>
   HRESULT getter(Out* out, const Value& value, std::source_location place = std::source_location::current()) const {
     if (!out) return report(E_POINTER, 0, {}, place);

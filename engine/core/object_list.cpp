@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "core/object_base.h"
+
 namespace tv {
 
 std::u16string ObjectList::normalizedName(std::u16string_view name) { return toLower(trim(name)); }
@@ -14,8 +16,10 @@ void ObjectList::add(IUnknown* item, std::u16string_view name) {
   name = trim(name);
   if (!name.empty() && !firstOfKey_.try_emplace(toLower(name), place).second)
     laterOfName_.try_emplace(std::u16string(name), place);
-  entries_.push_back({item, place.identity, std::u16string(name)});
-  if (holdsReferences_) item->AddRef();
+  QEConnectedObject* const child = owner_ ? engineObjectPointer<QEConnectedObject>(item) : nullptr;
+  entries_.push_back({item, place.identity, child, std::u16string(name)});
+  if (child) owner_->addChild(child);
+  else item->AddRef();
 }
 
 std::optional<std::size_t> ObjectList::findName(std::u16string_view name) const {
@@ -53,20 +57,19 @@ void ObjectList::removeAt(std::size_t position) {
   };
   forget(firstOfKey_, toLower(entry.name), [](const Entry& other) { return toLower(other.name); });
   forget(laterOfName_, entry.name, &Entry::name);
-  if (holdsReferences_) entry.item->Release();
+  letGo(entry);
 }
 
 void ObjectList::clear() {
   const std::vector<Entry> entries = std::exchange(entries_, {});
   firstOfKey_.clear();
   laterOfName_.clear();
-  if (!holdsReferences_) return;
-  for (const Entry& entry : entries) entry.item->Release();
+  for (const Entry& entry : entries) letGo(entry);
 }
 
-void ObjectList::hold() {
-  if (std::exchange(holdsReferences_, true)) return;
-  for (const Entry& entry : entries_) entry.item->AddRef();
+void ObjectList::letGo(const Entry& entry) {
+  if (!entry.child) entry.item->Release();
+  else if (!owner_->isBeingDeleted()) owner_->removeChild(entry.child);
 }
 
 }  // namespace tv

@@ -11,15 +11,19 @@
 
 namespace tv {
 
+class QEConnectedObject;
+
 // The items of a collection in their order, found by position, name or object. A name is trimmed and
 // taken without regard to case, unless an item has it exactly; of several items with one name the first
 // is found by it. When that one leaves, the name goes with it, unless the list keeps namesakes: then the
 // next one is found.
+//
+// A list holds references on its items, or has an owner in an object tree, whose children they are for as
+// long as they are listed. Several lists may have the same item.
 class ObjectList {
  public:
-  // A list that holds no references is for items that something else keeps alive.
-  explicit ObjectList(bool holdsReferences, bool keepsNamesakes = false)
-      : holdsReferences_(holdsReferences), keepsNamesakes_(keepsNamesakes) {}
+  explicit ObjectList(QEConnectedObject* owner = nullptr, bool keepsNamesakes = false)
+      : owner_(owner), keepsNamesakes_(keepsNamesakes) {}
   ~ObjectList() { clear(); }
   ObjectList(const ObjectList&) = delete;
   ObjectList& operator=(const ObjectList&) = delete;
@@ -34,13 +38,13 @@ class ObjectList {
   std::optional<std::size_t> findObject(IUnknown* object) const;
   void removeAt(std::size_t position);
   void clear();
-  void hold();  // from now on the list holds references
 
  private:
   struct Entry {
     IUnknown* item;
     IUnknown* identity;
-    std::u16string name;  // with which it joined: it may change later
+    QEConnectedObject* child;  // of the owner; null for an item that the list references
+    std::u16string name;       // with which it joined: it may change later
   };
   struct Place {
     IUnknown* identity;
@@ -49,8 +53,9 @@ class ObjectList {
   using Places = std::unordered_map<std::u16string, Place>;
 
   std::size_t positionOf(const Place& place) const;
+  void letGo(const Entry& entry);
 
-  bool holdsReferences_;
+  QEConnectedObject* const owner_;
   const bool keepsNamesakes_;
   std::vector<Entry> entries_;
   Places firstOfKey_;   // by normalized name

@@ -52,6 +52,11 @@ bool QEConnectedObject::disconnectFromParent(bool releaseParent) {
   return false;
 }
 
+void QEConnectedObject::keepParent(QEConnectedObject& parent) {
+  parent.addChild(this);
+  parent.removeChild(this);
+}
+
 void QEConnectedObject::becameUnreferenced() {
   if (QEConnectedObject* const top = changeReferenced(-1)) top->free();
 }
@@ -94,6 +99,7 @@ void QEConnectedObject::cleanUpTree() {
 void QEConnectedObject::deleteTree() {
   // References taken and dropped while destructors run must not free anything again.
   referencedInSubtree_ += 1 << 30;
+  isBeingDeleted_ = true;
   while (QEConnectedObject* child = firstChild_) {
     unlink(child);
     child->parentObject_ = nullptr;

@@ -23,7 +23,12 @@ class QEConnectedObject {
   // True when this object was freed.
   bool disconnectFromParent(bool releaseParent);
 
+  // For an object that comes and goes by itself: keeps the parent for as long as it lives.
+  void keepParent(QEConnectedObject& parent);
+
   QEConnectedObject* parent() const { return parentObject_; }
+  // From then on children leave by themselves.
+  bool isBeingDeleted() const { return isBeingDeleted_; }
 
  protected:
   QEConnectedObject() = default;
@@ -52,6 +57,7 @@ class QEConnectedObject {
 
   QEConnectedObject* parentObject_ = nullptr;
   bool disconnectedFromParent_ = false;  // then this object holds a reference on its former parent
+  bool isBeingDeleted_ = false;
   std::uint32_t attachCount_ = 0;
   std::atomic<std::int32_t> referencedInSubtree_{1};  // its maker's reference
 

@@ -6,9 +6,6 @@
 
 namespace tv {
 
-class CQELinks final : public QEObjectCollection<IQELinks, IQELink> {
- public:
-  explicit CQELinks(SessionLink session) : QEObjectCollection(std::move(session), {}) {}
-};
+using CQELinks = QEObjectCollection<IQELinks, IQELink>;
 
 }  // namespace tv

@@ -7,9 +7,6 @@
 namespace tv {
 
 // What an And or an Or node joins.
-class CQERangeInfoNodes final : public QEObjectCollection<IQERangeInfoNodes, IQERangeInfoNode> {
- public:
-  explicit CQERangeInfoNodes(SessionLink session) : QEObjectCollection(std::move(session), {}) {}
-};
+using CQERangeInfoNodes = QEObjectCollection<IQERangeInfoNodes, IQERangeInfoNode>;
 
 }  // namespace tv

@@ -9,23 +9,23 @@
 namespace tv {
 
 HRESULT CQESession::CreateRangeInfoNode(IQERangeInfoNode** node) {
-  return create(node, [&] { return make<CQERangeInfoNode>(SessionLink::counted(this)); });
+  return answer(node, [&] { return make<CQERangeInfoNode>(SessionLink::counted(this)); });
 }
 
 HRESULT CQESession::CreateJoinNode(IQEJoinNode** node) {
-  return create(node, [&] { return make<CQEJoinNode>(SessionLink::counted(this)); });
+  return answer(node, [&] { return make<CQEJoinNode>(SessionLink::counted(this)); });
 }
 
 HRESULT CQESession::CreateLinkNode(IQELinkNode** node) {
-  return create(node, [&] { return make<CQELinkNode>(SessionLink::counted(this)); });
+  return answer(node, [&] { return make<CQELinkNode>(SessionLink::counted(this)); });
 }
 
 HRESULT CQESession::CreateLink(IQELink** link) {
-  return create(link, [&] { return make<CQELink>(SessionLink::counted(this)); });
+  return answer(link, [&] { return make<CQELink>(SessionLink::counted(this)); });
 }
 
 HRESULT CQESession::CreateTopNInfo(IQETopNInfo** info) {
-  return create(info, [&] { return make<CQETopNInfo>(SessionLink::counted(this)); });
+  return answer(info, [&] { return make<CQETopNInfo>(SessionLink::counted(this)); });
 }
 
 }  // namespace tv

@@ -6,9 +6,6 @@
 
 namespace tv {
 
-class CQETopNInfos final : public QEObjectCollection<IQETopNInfos, IQETopNInfo> {
- public:
-  explicit CQETopNInfos(SessionLink session) : QEObjectCollection(std::move(session), {}) {}
-};
+using CQETopNInfos = QEObjectCollection<IQETopNInfos, IQETopNInfo>;
 
 }  // namespace tv

@@ -192,4 +192,6 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
   std::unordered_set<CQETable*> boundTables_;
 };
 
+using CQEConnections = QEObjectCollection<IQEConnections, IQEConnection>;
+
 }  // namespace tv

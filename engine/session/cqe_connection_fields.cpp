@@ -8,7 +8,6 @@
 #include "session/cqe_connection.h"
 #include "session/tables/cqe_expression_field.h"
 #include "session/tables/cqe_foreign_key_info.h"
-#include "session/tables/cqe_foreign_key_info_items.h"
 #include "session/tables/cqe_table.h"
 #include "session/tables/cqe_tables.h"
 
@@ -55,7 +54,7 @@ void CQEConnection::forgetExpressionField(CQEExpressionField* field) { std::eras
 HRESULT CQEConnection::get_ExpressionFields(IQEFields** fields) {
   if (!fields) return report(E_POINTER);
   return method([&] {
-    const auto list = make<CQEFields>(sessionLink(), CollectionSettings{.readOnlyMembers = true});
+    const auto list = make<CQEFields>(sessionLink(), readOnlyCollection);
     for (CQEExpressionField* field : expressionFields_) list->addObject(field);
     return assignOut(fields, list);
   });
@@ -84,7 +83,7 @@ HRESULT CQEConnection::GetForeignKeyInfo(VARIANT primaryKeyTable, VARIANT foreig
     const auto keys = tableSource_.fetchForeignKeys(primaryKeyRecord ? primaryKeyRecord->get() : nullptr,
                                                     foreignKeyRecord ? foreignKeyRecord->get() : nullptr);
 
-    const auto list = make<CQEForeignKeyInfoItems>(sessionLink());
+    const auto list = make<CQEForeignKeyInfoItems>(sessionLink(), readOnlyCollection);
     for (const auto& key : keys) list->addObject(make<CQEForeignKeyInfo>(sessionLink(), tables(), *key).get());
     return assignOut(items, list);
   });

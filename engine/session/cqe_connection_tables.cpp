@@ -37,9 +37,7 @@ HRESULT CQEConnection::MakeTable(BSTR name, BSTR description, BSTR qualifiedName
 
 void CQEConnection::addTable(CQETable* table) {
   boundTables_.insert(table);
-  // A child that was removed while it is referenced lives on by itself and keeps its parent.
-  addChild(table);
-  removeChild(table);
+  table->keepParent(*this);
 }
 
 void CQEConnection::removeFromTables(CQETable* table) {

@@ -17,7 +17,6 @@
 #include "driver/db_dll_module.h"
 #include "driver/search_path.h"
 #include "session/cqe_connection.h"
-#include "session/cqe_connections.h"
 #include "session/tables/cqe_parameter_values.h"
 #include "session/tables/cqe_parameters.h"
 #include "session/tables/cqe_summary_field.h"
@@ -137,7 +136,7 @@ HRESULT CQESession::put_LanguageCode(BSTR code) {
 
 CQEProperties& CQESession::properties() {
   if (properties_) return *properties_;
-  auto properties = make<CQEProperties>(sessionLink(), CollectionSettings{});
+  auto properties = make<CQEProperties>(sessionLink());
   constexpr std::int32_t notSaved = QEPropAttribute_DoNotPersist;
   properties->addPropertyById({runtimeLocation, 131, QEInt32sValue, notSaved}, Variant(0));
   properties->addPropertyById({132, 133, QEStringValue, notSaved | QEPropAttribute_ReadOnlyValue},
@@ -151,7 +150,7 @@ CQEProperties& CQESession::properties() {
 }
 
 HRESULT CQESession::get_Properties(IQEProperties** properties) {
-  return create(properties, [&] {
+  return answer(properties, [&] {
     this->properties();
     return properties_;
   });
@@ -213,7 +212,7 @@ void CQESession::keepHostEnvironment() {
 // ---- Connections ----
 
 HRESULT CQESession::CreateConnection(IQEConnection** connection) {
-  return create(connection, [&] {
+  return answer(connection, [&] {
     const auto created = make<CQEConnection>(*this);
     connections_.push_back(created.get());
     keepHostEnvironment();
@@ -229,7 +228,7 @@ CQEConnection* CQESession::findConnectionObject(IQEConnection* connection) const
 }
 
 HRESULT CQESession::get_Connections(IQEConnections** connections) {
-  return create(connections, [&] {
+  return answer(connections, [&] {
     auto list = make<CQEConnections>(SessionLink::counted(this));
     for (CQEConnection* connection : connections_) list->addObject(connection);
     return list;
@@ -237,7 +236,7 @@ HRESULT CQESession::get_Connections(IQEConnections** connections) {
 }
 
 HRESULT CQESession::CreateConnections(IQEConnections** connections) {
-  return create(connections, [&] { return make<CQEConnections>(SessionLink::counted(this)); });
+  return answer(connections, [&] { return make<CQEConnections>(SessionLink::counted(this)); });
 }
 
 HRESULT CQESession::FindMatchingConnection(IQEConnection* connection, QEMatchConnectionOptionEnum options,
@@ -278,31 +277,31 @@ HRESULT CQESession::put_EnterpriseSessionManager(IUnknown* manager) {
 // ---- Other objects ----
 
 HRESULT CQESession::CreateProperty(IQEProperty** property) {
-  return create(property, [&] { return make<CQEProperty>(sessionLink()); });
+  return answer(property, [&] { return make<CQEProperty>(sessionLink()); });
 }
 
 HRESULT CQESession::CreateRangeValue(IQERangeValue** range) {
-  return create(range, [&] { return make<CQERangeValue>(sessionLink()); });
+  return answer(range, [&] { return make<CQERangeValue>(sessionLink()); });
 }
 
 HRESULT CQESession::CreateSummaryField(IQESummaryField** field) {
-  return create(field, [&] { return make<CQESummaryField>(SessionLink::counted(this)); });
+  return answer(field, [&] { return make<CQESummaryField>(SessionLink::counted(this)); });
 }
 
 HRESULT CQESession::CreateParameters(IQEParameters** parameters) {
-  return create(parameters, [&] { return make<CQEParameters>(SessionLink::counted(this)); });
+  return answer(parameters, [&] { return make<CQEParameters>(SessionLink::counted(this)); });
 }
 
 HRESULT CQESession::CreateParameterValue(IQEParameterValue** value) {
-  return create(value, [&] { return make<CQEParameterValue>(SessionLink::counted(this)); });
+  return answer(value, [&] { return make<CQEParameterValue>(SessionLink::counted(this)); });
 }
 
 HRESULT CQESession::CreateParameterValues(IQEParameterValues** values) {
-  return create(values, [&] { return make<CQEParameterValues>(SessionLink::counted(this)); });
+  return answer(values, [&] { return make<CQEParameterValues>(SessionLink::counted(this)); });
 }
 
 HRESULT CQESession::get_Errors(IQEErrors** errors) {
-  return create(errors, [&] {
+  return answer(errors, [&] {
     if (const auto last = lastError()) return last;
     return ComPtr<IQEErrors>(CQEErrors::create(session(), S_OK, {}));
   });

@@ -78,14 +78,6 @@ class CQESession : public SessionContext, public EngineObject<IQESession> {
   const ComPtr<IQTVEnterpriseSessionManager>& enterpriseSessionManager() const { return enterpriseSessionManager_; }
 
  private:
-  // Hands out what `create` makes. The null out pointer is reported.
-  template <class Interface, class Create>
-  HRESULT create(Interface** out, Create&& create) {
-    if (!out) return report(E_POINTER);
-    *out = nullptr;
-    return method([&] { return assignOut(out, create()); });
-  }
-
   CQEProperties& properties();
   std::u16string dllSearchPath();
   void keepHostEnvironment();

@@ -3,17 +3,10 @@
 #include <tvqe/fields.h>
 
 #include "core/collection.h"
-#include "core/getters.h"
 
 namespace tv {
 
 // Fields of any kind.
-class CQEFields final : public QEObjectCollectionWithNameLookup<IQEFields, IQEField> {
- public:
-  using QEObjectCollectionWithNameLookup::QEObjectCollectionWithNameLookup;
-
- protected:
-  std::u16string getItemName(IQEField* field) const override { return ask(field, &IQEField::get_Name); }
-};
+using CQEFields = QEObjectCollectionWithNameLookup<IQEFields, IQEField, &IQEField::get_Name>;
 
 }  // namespace tv

@@ -39,8 +39,7 @@ CQEForeignKeyInfo::Side CQEForeignKeyInfo::makeSide(const char16_t* keyName, IQE
                                                     const char16_t* tableName) const {
   ComPtr<IQETable> table;
   ThrowIfFailed(tables.get_Item(Variant(textOf(tableName)), table.put()));
-  return {std::u16string(textOf(keyName)), std::move(table),
-          make<CQEFields>(sessionLink(), CollectionSettings{.readOnlyMembers = true})};
+  return {std::u16string(textOf(keyName)), std::move(table), make<CQEFields>(sessionLink(), readOnlyCollection)};
 }
 
 }  // namespace tv

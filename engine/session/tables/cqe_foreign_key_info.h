@@ -38,4 +38,6 @@ class CQEForeignKeyInfo final : public EngineObject<IQEForeignKeyInfo> {
   QELinkOperatorEnum linkOperator_;
 };
 
+using CQEForeignKeyInfoItems = QEObjectCollection<IQEForeignKeyInfoItems, IQEForeignKeyInfo>;
+
 }  // namespace tv

@@ -35,7 +35,7 @@ HRESULT CQEIndex::get_Fields(IQEFields** fields) {
   if (!fields) return report(E_POINTER);
   *fields = nullptr;
   return method([&] {
-    const auto found = make<CQEFields>(sessionLink(), CollectionSettings{.readOnlyMembers = true});
+    const auto found = make<CQEFields>(sessionLink(), readOnlyCollection);
     const auto tableFields = ask(&table_, &IQETable::get_Fields);
     for (const std::u16string& name : index_.fieldNames) {
       ComPtr<IQEField> field;

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "core/object_base.h"
+#include "core/collection.h"
 
 namespace tv {
 
@@ -43,5 +43,7 @@ class CQEIndex final : public EngineTreeObject<IQEIndex> {
   IQETable& table_;
   IndexDescription index_;
 };
+
+using CQEIndexes = QEObjectCollectionWithNameLookup<IQEIndexes, IQEIndex, &IQEIndex::get_Name>;
 
 }  // namespace tv

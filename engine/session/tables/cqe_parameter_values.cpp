@@ -21,7 +21,7 @@ Variant toVariant(const std::vector<ComPtr<IQEParameterValue>>& values) {
 
 }  // namespace
 
-std::u16string CQEParameterValues::getItemName(IQEParameterValue* value) const {
+std::u16string nameOfParameter(IQEParameterValue* value) {
   return ask(parameterOf(value).get(), &IQEParameter::get_Name);
 }
 

@@ -9,9 +9,12 @@
 
 namespace tv {
 
+std::u16string nameOfParameter(IQEParameterValue* value);
+
 // Values for parameters. Each is found by its place, by its parameter, or by the parameter's name, which
 // those of two tables may share.
-class CQEParameterValues final : public QEObjectCollectionWithNameLookup<IQEParameterValues, IQEParameterValue> {
+class CQEParameterValues final
+    : public QEObjectCollectionWithNameLookup<IQEParameterValues, IQEParameterValue, nameOfParameter> {
  public:
   explicit CQEParameterValues(SessionLink session)
       : QEObjectCollectionWithNameLookup(std::move(session), {.allowDuplicateNames = true, .keepsNamesakes = true}) {}
@@ -23,9 +26,6 @@ class CQEParameterValues final : public QEObjectCollectionWithNameLookup<IQEPara
 
   // The index may also be the parameter.
   HRESULT getParameterValue(VARIANT index, IQEParameterValue** value);
-
- protected:
-  std::u16string getItemName(IQEParameterValue* value) const override;
 
  private:
   IQEParameterValue* valueFor(IQEParameter* parameter) const;

@@ -1,30 +1,15 @@
 #include "session/tables/cqe_parameters.h"
 
-#include "core/getters.h"
-
 namespace tv {
 
-std::u16string CQEParameters::getItemName(IQEParameter* parameter) const {
-  return ask(parameter, &IQEParameter::get_Name);
-}
-
-void CQEParameters::forgetItems() {
-  QEObjectCollectionWithNameLookup::forgetItems();
-  holdItems();  // that a host may still make
-}
-
-void CQEParameters::holdItems() {
-  QEObjectCollectionWithNameLookup::holdItems();
-  table_ = nullptr;
-}
-
 ComPtr<CQEParameter> CQEParameters::makeParameter(ParameterDescription description, IQETable* table) {
-  if (table_) table = table_;
-  // Only a table of the engine's own keeps its parameters, and stays for as long as they do.
-  auto* const parent = engineObjectPointer<QEConnectedObject>(table);
-  if (table && !parent) throw QEException(report(E_INVALIDARG));
-  auto parameter = make<CQEParameter>(sessionLink(), std::move(description), table);
-  if (parent) parent->addChild(parameter.get());
+  auto parameter = make<CQEParameter>(sessionLink(), std::move(description), table_ ? table_ : table);
+  if (table && !table_) {
+    // Only a table of the engine's own keeps its parameters, and stays for as long as they do.
+    auto* const parent = engineObjectPointer<QEConnectedObject>(table);
+    if (!parent) throw QEException(report(E_INVALIDARG));
+    parent->addChild(parameter.get());
+  }
   addObject(parameter.get());
   return parameter;
 }

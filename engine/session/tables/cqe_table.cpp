@@ -11,10 +11,6 @@
 #include "session/cqe_connection.h"
 #include "session/tables/aliases.h"
 #include "session/tables/cqe_database_field.h"
-#include "session/tables/cqe_fields.h"
-#include "session/tables/cqe_index.h"
-#include "session/tables/cqe_indexes.h"
-#include "session/tables/cqe_parameters.h"
 #include "session/tables/csimple_qe_tables.h"
 #include "session/tables/member_merge.h"
 
@@ -41,7 +37,7 @@ CQETable::CQETable(CQEConnection& connection, TableDescription table)
 
 CQETable::CQETable(CQEConnection& connection, const DbTableInfo& record) : CQETable(connection, describe(record)) {
   if (record.tableProperties->count == 0) return;
-  properties_ = make<CQEProperties>(sessionLink(), CollectionSettings{});
+  properties_ = make<CQEProperties>(sessionLink());
   properties_->assignFromDbPropertyCollection(*record.tableProperties);
 }
 
@@ -114,7 +110,7 @@ HRESULT CQETable::put_BinaryData(VARIANT data) {
 HRESULT CQETable::get_Properties(IQEProperties** properties) {
   if (!properties) return report(E_POINTER);
   return method([&] {
-    if (!properties_) properties_ = make<CQEProperties>(sessionLink(), CollectionSettings{});
+    if (!properties_) properties_ = make<CQEProperties>(sessionLink());
     return assignOut(properties, properties_);
   });
 }

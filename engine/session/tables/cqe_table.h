@@ -5,13 +5,19 @@
 #include <string>
 
 #include "core/cqe_properties.h"
-#include "core/object_base.h"
+#include "session/tables/cqe_fields.h"
+#include "session/tables/cqe_index.h"
+#include "session/tables/cqe_parameters.h"
 #include "session/tables/table_description.h"
 #include "session/tables/table_members.h"
 
 namespace tv {
 
 class CQEConnection;
+
+using TableFields = TableMembers<CQEFields, IQEField>;
+using TableParameters = TableMembers<CQEParameters, IQEParameter>;
+using TableIndexes = TableMembers<CQEIndexes, IQEIndex>;
 
 // A table, view or procedure of a connection, which it keeps alive. It asks the driver for its fields,
 // parameters and indexes when they are first needed, and again only to resynchronise.

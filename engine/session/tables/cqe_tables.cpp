@@ -4,13 +4,14 @@
 
 #include <unordered_set>
 
+#include "core/getters.h"
 #include "session/cqe_connection.h"
 #include "session/tables/cqe_table.h"
 
 namespace tv {
 
 CQETables::CQETables(CQEConnection& connection)
-    : QEObjectCollectionOf(connection.sessionLink(), {.readOnlyMembers = true, .holdsReferences = false}),
+    : QEObjectCollectionWithNameLookup(connection.sessionLink(), {.readOnlyMembers = true, .owner = &connection}),
       connection_(connection) {}
 
 HRESULT CQETables::get__NewEnum(IUnknown** enumerator) {
@@ -18,7 +19,7 @@ HRESULT CQETables::get__NewEnum(IUnknown** enumerator) {
   *enumerator = nullptr;
   return method([&] {
     fetchAll();
-    return QEObjectCollectionOf::get__NewEnum(enumerator);
+    return QEObjectCollection::get__NewEnum(enumerator);
   });
 }
 
@@ -26,7 +27,7 @@ HRESULT CQETables::get_Count(std::int32_t* count) {
   if (!count) return report(E_POINTER);
   return method([&] {
     fetchAll();
-    return QEObjectCollectionOf::get_Count(count);
+    return QEObjectCollection::get_Count(count);
   });
 }
 
@@ -36,7 +37,7 @@ HRESULT CQETables::get_Item(VARIANT index, IQETable** table) {
   return method([&] {
     if (!VariantIsString(index)) {
       fetchAll();
-      return QEObjectCollectionOf::get_Item(index, table);
+      return QEObjectCollection::get_Item(index, table);
     }
     const auto found = findOrFetch(std::u16string(trim(VariantGetString(index))));
     return found ? assignOut(table, found) : report(DISP_E_BADINDEX);
@@ -49,11 +50,9 @@ HRESULT CQETables::Refresh() {
   return S_OK;
 }
 
-void CQETables::objectRemoved(IQETable* table) { connection_.removeChild(static_cast<CQETable*>(table)); }
-
 ComPtr<IQETable> CQETables::findKnown(std::u16string_view name) {
   ComPtr<IQETable> table;
-  QEObjectCollectionOf::get_Item(Variant(name), table.put());
+  QEObjectCollection::get_Item(Variant(name), table.put());
   return table;
 }
 
@@ -103,7 +102,6 @@ ComPtr<IQETable> CQETables::findOrAddTable(Owned<DbTableInfo> record, bool mayAd
 
 ComPtr<IQETable> CQETables::add(const DbTableInfo& record) {
   const auto table = make<CQETable>(connection_, record);
-  connection_.addChild(table.get());
   addObject(table.get());
   return table;
 }

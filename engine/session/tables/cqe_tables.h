@@ -3,7 +3,6 @@
 #include <tvqe/tables.h>
 
 #include "core/collection.h"
-#include "core/getters.h"
 #include "driverkit/records.h"
 
 namespace tv {
@@ -14,7 +13,7 @@ class CQETable;
 // The tables of a connection: these and the list itself are its children in the object tree, so they stay
 // for as long as any of them is referenced. A table asked for by name is fetched alone; whatever needs the whole list
 // fetches that once.
-class CQETables final : public QEObjectCollectionOf<TreeObject, IQETables, IQETable> {
+class CQETables final : public QEObjectCollectionWithNameLookup<IQETables, IQETable, &IQETable::get_QualifiedName> {
  public:
   explicit CQETables(CQEConnection& connection);
 
@@ -27,11 +26,6 @@ class CQETables final : public QEObjectCollectionOf<TreeObject, IQETables, IQETa
   ComPtr<IQETable> findKnown(std::u16string_view name);
   // The known table with the record's qualified name and type. Otherwise a new one, if it may be made.
   ComPtr<IQETable> findOrAddTable(Owned<DbTableInfo> record, bool mayAdd);
-
- protected:
-  std::u16string getItemName(IQETable* table) const override { return ask(table, &IQETable::get_QualifiedName); }
-  bool findsByName() const override { return true; }
-  void objectRemoved(IQETable* table) override;
 
  private:
   void fetchAll();

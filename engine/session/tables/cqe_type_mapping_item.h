@@ -5,7 +5,7 @@
 
 #include <string>
 
-#include "core/object_base.h"
+#include "core/collection.h"
 #include "driverkit/records.h"
 
 namespace tv {
@@ -23,6 +23,17 @@ class CQETypeMappingItem final : public EngineObject<IQETypeMappingItem> {
  private:
   const std::u16string nativeTypeName_;
   const QEValueTypeEnum mappedType_;
+};
+
+// What a server function returns for each native type of the argument that decides.
+class CQETypeMappingItems final : public QEObjectCollectionWithNameLookup<IQETypeMappingItems, IQETypeMappingItem,
+                                                                          &IQETypeMappingItem::get_NativeTypeName> {
+ public:
+  CQETypeMappingItems(SessionLink session, const DbTypeMappingList& mappings)
+      : QEObjectCollectionWithNameLookup(std::move(session), readOnlyCollection) {
+    for (std::uint32_t i = 0; i < mappings.count; ++i)
+      if (mappings.items[i]) addObject(make<CQETypeMappingItem>(sessionLink(), *mappings.items[i]).get());
+  }
 };
 
 }  // namespace tv

@@ -1,8 +1,7 @@
 #include "session/tables/table_members.h"
 
-#include "session/tables/cqe_fields.h"
-#include "session/tables/cqe_indexes.h"
-#include "session/tables/cqe_parameters.h"
+#include <utility>
+
 #include "session/tables/cqe_table.h"
 #include "session/tables/member_merge.h"
 
@@ -12,52 +11,35 @@ namespace {
 
 template <class Collection>
 ComPtr<Collection> makeCollection(CQETable& table) {
-  if constexpr (std::is_same_v<Collection, CQEParameters>) return make<Collection>(table.sessionLink(), &table);
-  else
-    return make<Collection>(table.sessionLink(), CollectionSettings{.readOnlyMembers = true, .holdsReferences = false});
+  if constexpr (std::is_same_v<Collection, CQEParameters>) return make<Collection>(table.sessionLink(), table);
+  else return make<Collection>(table.sessionLink(), CollectionSettings{.readOnlyMembers = true, .owner = &table});
 }
-
-// Every member is an object of the engine's own.
-QEConnectedObject* nodeOf(IUnknown* member) { return engineObjectPointer<QEConnectedObject>(member); }
 
 }  // namespace
 
 template <class Collection, class IItem>
-TableMembers<Collection, IItem>::TableMembers(CQETable& table) : table_(table) {}
-
-template <class Collection, class IItem>
-TableMembers<Collection, IItem>::~TableMembers() {
-  if (collection_) collection_->forgetItems();
-}
-
-template <class Collection, class IItem>
 auto TableMembers<Collection, IItem>::items() const -> Items {
-  return collection_ ? itemsOf<IItem>(collection_.get()) : Items();
+  return collection_ ? itemsOf<IItem>(collection_) : Items();
 }
 
 template <class Collection, class IItem>
 void TableMembers<Collection, IItem>::add(const ComPtr<IItem>& item) {
-  if (!collection_) collection_ = makeCollection<Collection>(table_);
-  table_.addChild(nodeOf(item.get()));
+  if (!collection_) replace({});
   collection_->addObject(item.get());
 }
 
 template <class Collection, class IItem>
 void TableMembers<Collection, IItem>::replace(const Items& items) {
-  TableMembers latest(table_);
-  latest.collection_ = makeCollection<Collection>(table_);
-  for (const auto& item : items) latest.add(item);
-  std::swap(collection_, latest.collection_);
-  latest.reset();  // members of both were attached twice
+  const ComPtr<Collection> latest = makeCollection<Collection>(table_);
+  for (const auto& item : items) latest->addObject(item.get());
+  table_.addChild(latest.get());
+  reset();
+  collection_ = latest.get();
 }
 
 template <class Collection, class IItem>
 void TableMembers<Collection, IItem>::reset() {
-  if (!collection_) return;
-  const Items members = items();
-  collection_->holdItems();
-  collection_.reset();
-  for (const auto& member : members) table_.removeChild(nodeOf(member.get()));
+  table_.removeChild(std::exchange(collection_, nullptr));
 }
 
 template <class Collection, class IItem>

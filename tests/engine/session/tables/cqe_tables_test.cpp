@@ -74,8 +74,8 @@ TEST_F(Tables, EverythingEndsWithTheLastReference) {
     const auto fields = ask(orders.get(), &IQETable::get_Fields);
     list->Refresh();
     orders.reset();
-    // The list outlives the table that it came from.
-    EXPECT_EQ(names(fields), Names{});
+    // A list keeps the table that it came from.
+    EXPECT_EQ(ask(item<IQEField>(fields, Variant(0)).get(), &IQEField::get_FullName), u"Orders.Id");
   }
   EXPECT_EQ(ModuleUse::count(), before);
 }

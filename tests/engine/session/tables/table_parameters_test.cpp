@@ -28,13 +28,14 @@ TEST_F(TableParameters, BelongToTheTableOfTheirList) {
   EXPECT_EQ(ask(parameter.get(), &IQEParameter::get_table), owner);
   EXPECT_EQ(ask(parameter.get(), &IQEParameter::get_FullName), u"O.To");
 
-  // The parameter keeps the table; without both the list is empty, and hosts can go on with it.
+  // Parameter and list both keep the table.
   owner.reset();
   EXPECT_EQ(ask(ask(parameter.get(), &IQEParameter::get_table).get(), &IQETable::get_Name), u"Orders");
   parameter.reset();
-  EXPECT_EQ(names(parameters), Names());
   make(parameters.get(), nullptr, u"Late");
-  EXPECT_EQ(names(parameters), Names{u"Late"});
+  EXPECT_EQ(names(parameters), (Names{u"From", u"To", u"Late"}));
+  parameter = item<IQEParameter>(parameters, Variant(2));
+  EXPECT_EQ(ask(ask(parameter.get(), &IQEParameter::get_table).get(), &IQETable::get_Name), u"Orders");
 }
 
 TEST_F(TableParameters, ListOfAHostKeepsTheirTables) {

@@ -1,5 +1,5 @@
 #include "engine/session/session_fixture.h"
-#include "session/tables/cqe_type_mapping_items.h"
+#include "session/tables/cqe_type_mapping_item.h"
 
 namespace tv {
 namespace {
