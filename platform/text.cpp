@@ -1,4 +1,8 @@
+#include <tvplatform/process_wide.h>
 #include <tvplatform/text.h>
+#include <tvplatform/values.h>
+#include <unicode/coll.h>
+#include <unicode/normalizer2.h>
 #include <unicode/uchar.h>
 #include <unicode/uloc.h>
 #include <unicode/utf16.h>
@@ -7,6 +11,7 @@
 #include <algorithm>
 #include <charconv>
 #include <limits>
+#include <memory>
 
 #include "number_text.h"
 
@@ -25,6 +30,40 @@ UChar32 foldCase(UChar32 character) {
   if (character >= 0x80) return u_foldCase(character, U_FOLD_CASE_DEFAULT);
   return character >= 'A' && character <= 'Z' ? character + ('a' - 'A') : character;
 }
+
+// Whether the text is ASCII.
+bool lowerInto(std::u16string_view text, std::u16string& result) {
+  result.resize(text.size());
+  std::size_t i = 0;
+  for (; i < text.size() && text[i] < 0x80; ++i) result[i] = static_cast<char16_t>(foldCase(text[i]));
+  if (i == text.size()) return true;
+  result.resize(i);
+  while (i < text.size()) {
+    UChar32 character;
+    U16_NEXT(text, i, text.size(), character);
+    character = character < 0x80 ? foldCase(character) : u_tolower(character);
+    if (U_IS_BMP(character)) {
+      result += static_cast<char16_t>(character);
+    } else {
+      result += U16_LEAD(character);
+      result += U16_TRAIL(character);
+    }
+  }
+  return false;
+}
+
+// The order of the root locale, in which only texts of the same characters are equal.
+struct TextOrder {
+  TextOrder()
+      : collator(icu::Collator::createInstance(icu::Locale::getRoot(), error)),
+        normalizer(icu::Normalizer2::getNFCInstance(error)) {
+    if (U_FAILURE(error)) throw ResultError(E_FAIL);
+    collator->setStrength(icu::Collator::IDENTICAL);
+  }
+  UErrorCode error = U_ZERO_ERROR;
+  std::unique_ptr<icu::Collator> collator;
+  const icu::Normalizer2* normalizer;
+};
 
 template <class... Arguments>
 std::u16string formatNumber(Arguments... arguments) {
@@ -74,18 +113,7 @@ std::u16string_view trim(std::u16string_view text) {
 
 std::u16string toLower(std::u16string_view text) {
   std::u16string result;
-  result.reserve(text.size());
-  for (std::size_t i = 0; i < text.size();) {
-    UChar32 character;
-    U16_NEXT(text, i, text.size(), character);
-    character = character < 0x80 ? foldCase(character) : u_tolower(character);
-    if (U_IS_BMP(character)) {
-      result += static_cast<char16_t>(character);
-    } else {
-      result += U16_LEAD(character);
-      result += U16_TRAIL(character);
-    }
-  }
+  lowerInto(text, result);
   return result;
 }
 
@@ -108,6 +136,34 @@ int compareNoCase(std::u16string_view a, std::u16string_view b) {
     if (left != right) return left < right ? -1 : 1;
   }
   return static_cast<int>(i < a.size()) - static_cast<int>(j < b.size());
+}
+
+void makeTextKey(std::u16string_view text, bool ignoreCase, std::u16string& key) {
+  bool isAsciiText = false;
+  if (ignoreCase) {
+    isAsciiText = lowerInto(text, key);
+  } else {
+    key = text;
+    isAsciiText = std::ranges::all_of(text, isAscii);
+  }
+  if (isAsciiText) return;
+  const icu::Normalizer2& normalizer = *processWide<TextOrder>().normalizer;
+  UErrorCode error = U_ZERO_ERROR;
+  const icu::UnicodeString characters(false, key.data(), static_cast<std::int32_t>(key.size()));
+  if (normalizer.isNormalized(characters, error)) return;
+  const icu::UnicodeString normalized = normalizer.normalize(characters, error);
+  if (U_FAILURE(error)) throw ResultError(E_FAIL);
+  key.assign(normalized.getBuffer(), static_cast<std::size_t>(normalized.length()));
+}
+
+int compareTextKeys(std::u16string_view a, std::u16string_view b) {
+  if (a == b) return 0;
+  const auto length = [](std::u16string_view text) { return static_cast<std::int32_t>(text.size()); };
+  UErrorCode error = U_ZERO_ERROR;
+  const UCollationResult order =
+      processWide<TextOrder>().collator->compare(a.data(), length(a), b.data(), length(b), error);
+  if (U_FAILURE(error)) throw ResultError(E_FAIL);
+  return order;
 }
 
 std::vector<std::u16string_view> splitWords(std::u16string_view text, char16_t separator) {

@@ -1,10 +1,7 @@
 #include <tvplatform/element.h>
-#include <tvplatform/process_wide.h>
 #include <tvplatform/text.h>
-#include <unicode/coll.h>
 
 #include <cmath>
-#include <memory>
 
 #include "number.h"
 #include "result_of.h"
@@ -12,25 +9,13 @@
 namespace tv {
 namespace {
 
-// The order of the root locale, in which only texts of the same characters are equal.
-struct TextOrder {
-  TextOrder() : collator(icu::Collator::createInstance(icu::Locale::getRoot(), error)) {
-    if (U_FAILURE(error)) throw ResultError(E_FAIL);
-    collator->setStrength(icu::Collator::IDENTICAL);
-  }
-  UErrorCode error = U_ZERO_ERROR;
-  std::unique_ptr<icu::Collator> collator;
-};
-
 std::partial_ordering compareTexts(std::u16string_view a, std::u16string_view b, bool ignoreCase) {
   if (a == b) return std::partial_ordering::equivalent;
-  if (ignoreCase) return compareTexts(toLower(a), toLower(b), false);
-  UErrorCode error = U_ZERO_ERROR;
-  const auto length = [](std::u16string_view text) { return static_cast<std::int32_t>(text.size()); };
-  const UCollationResult order =
-      processWide<TextOrder>().collator->compare(a.data(), length(a), b.data(), length(b), error);
-  if (U_FAILURE(error)) throw ResultError(E_FAIL);
-  return order <=> 0;
+  std::u16string left;
+  std::u16string right;
+  makeTextKey(a, ignoreCase, left);
+  makeTextKey(b, ignoreCase, right);
+  return compareTextKeys(left, right) <=> 0;
 }
 
 // Days in their true order: before day 0 a date's fraction runs against it.

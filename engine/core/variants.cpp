@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <compare>
+#include <optional>
 
 #include "core/cqe_range_value.h"
 #include "core/numbers.h"
@@ -89,6 +90,19 @@ HRESULT compareScalars(const VARIANT& a, const VARIANT& b, QEValueTypeEnum type,
   const HRESULT result = VarCmp(&left, &right, systemLocale, isCaseSensitive ? 0 : NORM_IGNORECASE);
   if (FAILED(result)) throw ResultError(result);
   return result;
+}
+
+// Most numbers are told apart without rounding them, which takes far longer. Nothing for the others.
+std::optional<HRESULT> compareAtOnce(const VARIANT& left, const VARIANT& right, QEValueTypeEnum type) {
+  if (left.vt != right.vt) return std::nullopt;
+  if (left.vt == VT_I4) return toComparison(left.lVal <=> right.lVal);
+  if (left.vt == VT_DATE && (type == QETimeValue || left.date < 0 || right.date < 0)) return std::nullopt;
+  if (left.vt != VT_R8 && left.vt != VT_DATE) return std::nullopt;
+  const double a = left.dblVal;
+  const double b = right.dblVal;
+  if (a == b) return VARCMP_EQ;
+  if (std::abs(a - b) > 1e-13 * std::max(std::abs(a), std::abs(b))) return a < b ? VARCMP_LT : VARCMP_GT;
+  return std::nullopt;
 }
 
 HRESULT compareRanges(IQERangeValue* left, IQERangeValue* right, QEValueTypeEnum type, bool isCaseSensitive) {
@@ -226,6 +240,7 @@ std::u16string ByteArrayToHexString(const VARIANT& value) {
 }
 
 HRESULT CompareVariants(const VARIANT& left, const VARIANT& right, QEValueTypeEnum type, bool isCaseSensitive) {
+  if (const auto result = compareAtOnce(left, right, type)) return *result;
   const bool isLeftArray = VariantIsArray(left);
   const bool isRightArray = VariantIsArray(right);
   if (isLeftArray && isRightArray)

@@ -26,6 +26,11 @@ TVPLATFORM_API char16_t toUpper(char16_t character);
 TVPLATFORM_API int compareNoCase(std::u16string_view a, std::u16string_view b);
 inline bool equalNoCase(std::u16string_view a, std::u16string_view b) { return compareNoCase(a, b) == 0; }
 
+// Two texts are equal for VarCmp exactly when their keys are, and in the same order. The key is written over
+// what the string held, whose memory is used again.
+TVPLATFORM_API void makeTextKey(std::u16string_view text, bool ignoreCase, std::u16string& key);
+TVPLATFORM_API int compareTextKeys(std::u16string_view a, std::u16string_view b);
+
 // Orders map keys without regard to case.
 struct LessNoCase {
   using is_transparent = void;

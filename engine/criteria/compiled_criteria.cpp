@@ -1,0 +1,322 @@
+#include "criteria/compiled_criteria.h"
+
+#include <tvplatform/text.h>
+
+#include <algorithm>
+#include <optional>
+
+#include "core/cqe_range_value.h"
+#include "core/getters.h"
+#include "core/texts.h"
+#include "core/variants.h"
+#include "criteria/range_info_walks.h"
+
+namespace tv {
+
+namespace {
+
+constexpr LikeWildcards wildcards{u'?', u'*', u'\\'};
+
+struct Constant {
+  Variant value;
+  std::u16string key;  // of a text
+};
+struct Column {
+  std::size_t index;
+};
+using Scalar = std::variant<Constant, Column>;
+
+// ---- What a condition compares with ----
+
+struct Operand;
+struct List {
+  std::vector<Operand> elements;
+  // The same ones sorted, when all of them are integers or all are texts.
+  std::vector<std::int64_t> integers;
+  std::vector<std::u16string> keys;
+};
+struct Range {
+  Scalar start;
+  bool startInclusive;
+  Scalar end;
+  bool endInclusive;
+};
+enum class Object { None, Unusable };
+struct Operand {
+  std::variant<Constant, Column, List, Range, Object> form;
+};
+
+struct Condition {
+  Scalar value;
+  QEValueTypeEnum type;
+  QERangeOperatorEnum rangeOperator;  // never a negated one
+  bool isNegated;
+  Operand criterion;
+};
+
+bool isNull(const VARIANT& value) { return value.vt == VT_EMPTY || value.vt == VT_NULL; }
+
+// Types whose values are equal exactly when their integers are.
+std::optional<std::int64_t> integerOf(const VARIANT& value) {
+  switch (value.vt) {
+    case VT_I1:
+      return value.cVal;
+    case VT_UI1:
+      return value.bVal;
+    case VT_I2:
+      return value.iVal;
+    case VT_UI2:
+      return value.uiVal;
+    case VT_I4:
+    case VT_INT:
+      return value.lVal;
+    case VT_UI4:
+    case VT_UINT:
+      return value.ulVal;
+    case VT_DECIMAL: {
+      const DECIMAL decimal = getDecimal(value);
+      if (decimal.scale != 0 || decimal.Hi32 != 0 || decimal.Lo64 > INT64_MAX) return std::nullopt;
+      const auto magnitude = static_cast<std::int64_t>(decimal.Lo64);
+      return decimal.sign ? -magnitude : magnitude;
+    }
+    default:
+      return std::nullopt;
+  }
+}
+
+void addIndex(List& list) {
+  for (const Operand& element : list.elements) {
+    const auto* constant = std::get_if<Constant>(&element.form);
+    if (!constant) break;
+    if (const auto integer = integerOf(constant->value)) list.integers.push_back(*integer);
+    if (constant->value.vt == VT_BSTR) list.keys.push_back(constant->key);
+  }
+  if (list.integers.size() != list.elements.size()) list.integers.clear();
+  if (list.keys.size() != list.elements.size()) list.keys.clear();
+  std::ranges::sort(list.integers);
+  std::ranges::sort(list.keys);
+}
+
+}  // namespace
+
+struct CompiledCriteria::Node {
+  QERangeNodeTypeEnum type;
+  std::vector<Node> children;
+  std::optional<Condition> condition;
+};
+
+// ---- Compiling ----
+
+class CompiledCriteria::Compiler {
+ public:
+  Compiler(const FieldResolver& resolve, bool isCaseSensitive) : resolve_(resolve), isCaseSensitive_(isCaseSensitive) {}
+
+  Node compile(IQERangeInfoNode* node, int level = 0) const {
+    Node compiled{ask(node, &IQERangeInfoNode::get_NodeType, QERange_AndNode), {}, {}};
+    switch (compiled.type) {
+      case QERange_AndNode:
+      case QERange_OrNode:
+        for (const auto& child : childNodesOf(node))
+          compiled.children.push_back(compile(child.get(), nextTreeLevel(level)));
+        return compiled;
+      case QERange_FieldRangeNode:
+        compiled.condition = condition(node);
+        return compiled;
+      default:
+        throw QEException(E_UNEXPECTED);
+    }
+  }
+
+ private:
+  Condition condition(IQERangeInfoNode* node) const {
+    ComPtr<IQEField> field;
+    QEValueTypeEnum type = QEUnknownValue;
+    Variant criterion;
+    ThrowIfFailed(node->get_Field(field.put()));
+    ThrowIfFailed(field->get_DataType(&type));
+    ThrowIfFailed(node->get_Value(&criterion));
+    const QERangeOperatorEnum given = ask(node, &IQERangeInfoNode::get_Operator, QESelectIfEqual);
+    const bool isNegated = given >= QESelectIfNotEqual && given <= QESelectIfNotIsNull && given % 2 == 0;
+    return {scalar(resolve_(field.get())), type, isNegated ? static_cast<QERangeOperatorEnum>(given - 1) : given,
+            isNegated, operand(criterion)};
+  }
+
+  Constant constant(Variant value) const {
+    Constant result{std::move(value), {}};
+    if (result.value.vt == VT_BSTR) makeTextKey(view(result.value.bstrVal), !isCaseSensitive_, result.key);
+    return result;
+  }
+
+  Scalar scalar(FieldSource source) const {
+    if (const auto* column = std::get_if<std::size_t>(&source)) return Column{*column};
+    return constant(std::move(std::get<Variant>(source)));
+  }
+
+  Scalar rangeEnd(Variant value) const {
+    const auto field = query<IQEField>(VariantGetInterface(value));
+    return field ? scalar(resolve_(field.get())) : constant(std::move(value));
+  }
+
+  // A parameter may stand for a value of any form, even for itself.
+  Operand operand(const VARIANT& value, int level = 0) const {
+    if (VariantIsArray(value) && !VariantIsByteArray(value)) return {list(VariantGetArray(value), level)};
+    if (!VariantIsInterface(value)) return {constant(value)};
+    IUnknown* const object = VariantGetInterface(value);
+    if (!object) return {Object::None};
+    if (const auto range = query<IQERangeValue>(object)) {
+      RangeEnd start = startOf(range.get());
+      RangeEnd end = endOf(range.get());
+      return {
+          Range{rangeEnd(std::move(start.value)), start.isInclusive, rangeEnd(std::move(end.value)), end.isInclusive}};
+    }
+    const auto field = query<IQEField>(object);
+    if (!field) return {Object::Unusable};
+    const FieldSource source = resolve_(field.get());
+    if (const auto* column = std::get_if<std::size_t>(&source)) return {Column{*column}};
+    return operand(std::get<Variant>(source), nextTreeLevel(level));
+  }
+
+  List list(SAFEARRAY* array, int level) const {
+    List list;
+    if (SafeArrayGetElementCount(array) < 0) return list;
+    for (const VARIANT& element : SafeArrayElements(array))
+      list.elements.push_back(operand(element, nextTreeLevel(level)));
+    addIndex(list);
+    return list;
+  }
+
+  const FieldResolver& resolve_;
+  const bool isCaseSensitive_;
+};
+
+// ---- Testing a row ----
+
+// One condition, asked about one value after the other.
+struct CompiledCriteria::Test {
+  struct Value {
+    const VARIANT& content;
+    const std::u16string& key;
+  };
+
+  static bool matches(const Node& node, CompiledCriteria& criteria, RowValues& row) {
+    const auto matchesRow = [&](const Node& child) { return matches(child, criteria, row); };
+    if (node.type == QERange_AndNode) return std::ranges::all_of(node.children, matchesRow);
+    if (node.type == QERange_OrNode) return std::ranges::any_of(node.children, matchesRow);
+
+    const Condition& condition = *node.condition;
+    const Value value = read(condition.value, criteria, row, 0);
+    if (isNull(value.content)) return condition.rangeOperator == QESelectIfIsNull && !condition.isNegated;
+    const Test test{criteria, row, condition, value};
+    return std::visit(test, condition.criterion.form) != condition.isNegated;
+  }
+
+  static Value read(const Scalar& scalar, CompiledCriteria& criteria, RowValues& row, int buffer) {
+    if (const auto* constant = std::get_if<Constant>(&scalar)) return {constant->value, constant->key};
+    return withKey(row.value(std::get<Column>(scalar).index), criteria, buffer);
+  }
+  static Value withKey(const VARIANT& content, CompiledCriteria& criteria, int buffer) {
+    std::u16string& key = criteria.keys_[buffer];
+    if (content.vt == VT_BSTR) makeTextKey(view(content.bstrVal), !criteria.isCaseSensitive_, key);
+    return {content, key};
+  }
+
+  bool operator()(const Constant& criterion) const { return passes({criterion.value, criterion.key}); }
+  bool operator()(const Column& criterion) const { return passes(withKey(row.value(criterion.index), criteria, 1)); }
+
+  bool operator()(const List& list) const {
+    requireListOperator();
+    if (condition.rangeOperator == QESelectIfEqual) {
+      if (!list.keys.empty() && value.content.vt == VT_BSTR) return std::ranges::binary_search(list.keys, value.key);
+      if (!list.integers.empty())
+        if (const auto integer = integerOf(value.content)) return std::ranges::binary_search(list.integers, *integer);
+    }
+    return std::ranges::any_of(list.elements, [&](const Operand& element) { return std::visit(*this, element.form); });
+  }
+
+  bool operator()(const Range& range) const {
+    requireEqual();
+    const auto isWithin = [&](const Scalar& end, bool isInclusive, HRESULT inner) {
+      const Value limit = read(end, criteria, row, 1);
+      if (isNull(limit.content)) return true;
+      const HRESULT order = compare(limit);
+      return order == inner || (order == VARCMP_EQ && isInclusive);
+    };
+    return isWithin(range.start, range.startInclusive, VARCMP_GT) && isWithin(range.end, range.endInclusive, VARCMP_LT);
+  }
+
+  bool operator()(Object object) const {
+    requireEqual();
+    if (object == Object::Unusable) throw ResultError(E_INVALIDARG);
+    return false;
+  }
+
+  void requireEqual() const {
+    if (condition.rangeOperator != QESelectIfEqual) throw ResultError(E_INVALIDARG);
+  }
+  void requireListOperator() const {
+    if (condition.rangeOperator != QESelectIfLike && condition.rangeOperator != QESelectIfStartWith) requireEqual();
+  }
+
+  bool passes(const Value& criterion) const {
+    if (VariantIsArray(criterion.content)) return passesAny(VariantGetArray(criterion.content));
+    switch (condition.rangeOperator) {
+      case QESelectIfEqual:
+        if (areTexts(criterion)) return value.key == criterion.key;
+        return !isNull(criterion.content) && compare(criterion) == VARCMP_EQ;
+      case QESelectIfLessThan:
+        return !isNull(criterion.content) && compare(criterion) == VARCMP_LT;
+      case QESelectIfGreaterThan:
+        return !isNull(criterion.content) && compare(criterion) == VARCMP_GT;
+      case QESelectIfLike:
+        return requireTexts(criterion) && MatchLikePattern(view(value.content.bstrVal), view(criterion.content.bstrVal),
+                                                           criteria.isCaseSensitive_, wildcards);
+      case QESelectIfStartWith:
+        return requireTexts(criterion) &&
+               HasPrefix(view(value.content.bstrVal), view(criterion.content.bstrVal), criteria.isCaseSensitive_);
+      case QESelectIfIsNull:
+        return false;
+      default:
+        throw ResultError(E_UNEXPECTED);
+    }
+  }
+
+  // The bytes of a block count one by one.
+  bool passesAny(SAFEARRAY* array) const {
+    requireListOperator();
+    for (const VARIANT& element : SafeArrayElements(array))
+      if (passes(withKey(element, criteria, 1))) return true;
+    return false;
+  }
+
+  bool areTexts(const Value& criterion) const { return value.content.vt == VT_BSTR && criterion.content.vt == VT_BSTR; }
+  // False for a text that isn't there.
+  bool requireTexts(const Value& criterion) const {
+    if (!areTexts(criterion) || !criterion.content.bstrVal) throw ResultError(E_INVALIDARG);
+    return value.content.bstrVal != nullptr;
+  }
+
+  // As CompareVariants, whose work on texts the keys have done before.
+  HRESULT compare(const Value& criterion) const {
+    if (!areTexts(criterion))
+      return CompareVariants(value.content, criterion.content, condition.type, criteria.isCaseSensitive_);
+    const int order = compareTextKeys(value.key, criterion.key);
+    return order < 0 ? VARCMP_LT : order > 0 ? VARCMP_GT : VARCMP_EQ;
+  }
+
+  CompiledCriteria& criteria;
+  RowValues& row;
+  const Condition& condition;
+  const Value& value;
+};
+
+CompiledCriteria::CompiledCriteria(IQERangeInfoNode* criteria, const FieldResolver& resolve, bool isCaseSensitive)
+    : root_(criteria ? std::make_unique<Node>(Compiler(resolve, isCaseSensitive).compile(criteria)) : nullptr),
+      isCaseSensitive_(isCaseSensitive) {}
+
+CompiledCriteria::CompiledCriteria(CompiledCriteria&&) noexcept = default;
+CompiledCriteria& CompiledCriteria::operator=(CompiledCriteria&&) noexcept = default;
+CompiledCriteria::~CompiledCriteria() = default;
+
+bool CompiledCriteria::matches(RowValues& row) { return !root_ || Test::matches(*root_, *this, row); }
+
+}  // namespace tv
