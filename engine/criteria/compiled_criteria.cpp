@@ -3,6 +3,8 @@
 #include <tvplatform/text.h>
 
 #include <algorithm>
+#include <cmath>
+#include <iterator>
 #include <optional>
 
 #include "core/cqe_range_value.h"
@@ -31,9 +33,9 @@ using Scalar = std::variant<Constant, Column>;
 struct Operand;
 struct List {
   std::vector<Operand> elements;
-  // The same ones sorted, when all of them are integers or all are texts.
-  std::vector<std::int64_t> integers;
-  std::vector<std::u16string> keys;
+  // What the elements are sorted by, when all of them are numbers, dates or texts; VT_EMPTY otherwise.
+  VARTYPE order = VT_EMPTY;
+  std::vector<double> numbers;  // about the values of numbers and dates
 };
 struct Range {
   Scalar start;
@@ -56,45 +58,52 @@ struct Condition {
 
 bool isNull(const VARIANT& value) { return value.vt == VT_EMPTY || value.vt == VT_NULL; }
 
-// Types whose values are equal exactly when their integers are.
-std::optional<std::int64_t> integerOf(const VARIANT& value) {
-  switch (value.vt) {
-    case VT_I1:
-      return value.cVal;
-    case VT_UI1:
-      return value.bVal;
-    case VT_I2:
-      return value.iVal;
-    case VT_UI2:
-      return value.uiVal;
-    case VT_I4:
-    case VT_INT:
-      return value.lVal;
-    case VT_UI4:
-    case VT_UINT:
-      return value.ulVal;
-    case VT_DECIMAL: {
-      const DECIMAL decimal = getDecimal(value);
-      if (decimal.scale != 0 || decimal.Hi32 != 0 || decimal.Lo64 > INT64_MAX) return std::nullopt;
-      const auto magnitude = static_cast<std::int64_t>(decimal.Lo64);
-      return decimal.sign ? -magnitude : magnitude;
-    }
-    default:
-      return std::nullopt;
-  }
+// ---- Finding a value in a list ----
+
+// Values of one kind are equal only if their numbers or their texts are.
+VARTYPE searchKind(const VARIANT& value) {
+  if (value.vt == VT_I4) return VT_R8;
+  if (value.vt == VT_R8) return std::isnan(value.dblVal) ? VT_EMPTY : VT_R8;
+  if (VariantIsInteger(value) || value.vt == VT_CY || value.vt == VT_DECIMAL) return VT_R8;
+  return value.vt == VT_DATE || value.vt == VT_BSTR ? value.vt : VT_EMPTY;
 }
 
-void addIndex(List& list) {
-  for (const Operand& element : list.elements) {
-    const auto* constant = std::get_if<Constant>(&element.form);
-    if (!constant) break;
-    if (const auto integer = integerOf(constant->value)) list.integers.push_back(*integer);
-    if (constant->value.vt == VT_BSTR) list.keys.push_back(constant->key);
+double searchNumber(const VARIANT& value) {
+  if (value.vt == VT_I4) return value.lVal;
+  return value.vt == VT_R8 || value.vt == VT_DATE ? value.dblVal : VariantGetDouble(value);
+}
+
+const Constant& constantOf(const Operand& operand) { return std::get<Constant>(operand.form); }
+const std::u16string& keyOf(const Operand& operand) { return constantOf(operand).key; }
+double numberOf(const Operand& operand) { return searchNumber(constantOf(operand).value); }
+
+// The first number that isn't less. Without branches, which the processor could only guess, it is twice as fast as
+// the standard search.
+std::size_t lowerBound(const std::vector<double>& numbers, double number) {
+  std::size_t first = 0;
+  for (std::size_t count = numbers.size(); count > 0;) {
+    const std::size_t half = (count + 1) / 2;
+    first += numbers[first + half - 1] < number ? half : 0;
+    count -= half;
   }
-  if (list.integers.size() != list.elements.size()) list.integers.clear();
-  if (list.keys.size() != list.elements.size()) list.keys.clear();
-  std::ranges::sort(list.integers);
-  std::ranges::sort(list.keys);
+  return first;
+}
+
+void sort(List& list) {
+  const auto kindOf = [](const Operand& element) {
+    const auto* constant = std::get_if<Constant>(&element.form);
+    return constant ? searchKind(constant->value) : VT_EMPTY;
+  };
+  if (list.elements.empty()) return;
+  const VARTYPE kind = kindOf(list.elements.front());
+  if (kind == VT_EMPTY || !std::ranges::all_of(list.elements, [&](const auto& e) { return kindOf(e) == kind; })) return;
+  list.order = kind;
+  if (kind == VT_BSTR) {
+    std::ranges::sort(list.elements, {}, keyOf);
+    return;
+  }
+  std::ranges::sort(list.elements, {}, numberOf);
+  std::ranges::transform(list.elements, std::back_inserter(list.numbers), numberOf);
 }
 
 }  // namespace
@@ -181,7 +190,7 @@ class CompiledCriteria::Compiler {
     if (SafeArrayGetElementCount(array) < 0) return list;
     for (const VARIANT& element : SafeArrayElements(array))
       list.elements.push_back(operand(element, nextTreeLevel(level)));
-    addIndex(list);
+    sort(list);
     return list;
   }
 
@@ -225,12 +234,23 @@ struct CompiledCriteria::Test {
 
   bool operator()(const List& list) const {
     requireListOperator();
-    if (condition.rangeOperator == QESelectIfEqual) {
-      if (!list.keys.empty() && value.content.vt == VT_BSTR) return std::ranges::binary_search(list.keys, value.key);
-      if (!list.integers.empty())
-        if (const auto integer = integerOf(value.content)) return std::ranges::binary_search(list.integers, *integer);
-    }
+    if (condition.rangeOperator == QESelectIfEqual && condition.type != QETimeValue && list.order != VT_EMPTY &&
+        searchKind(value.content) == list.order)
+      return contains(list);
     return std::ranges::any_of(list.elements, [&](const Operand& element) { return std::visit(*this, element.form); });
+  }
+
+  bool contains(const List& list) const {
+    if (list.order == VT_BSTR) return std::ranges::binary_search(list.elements, value.key, {}, keyOf);
+    // Numbers that differ behind their 15th digit are equal.
+    const double number = searchNumber(value.content);
+    const double tolerance = 1e-13 * std::abs(number);
+    for (std::size_t i = lowerBound(list.numbers, number - tolerance);
+         i < list.numbers.size() && list.numbers[i] <= number + tolerance; ++i) {
+      const Constant& element = constantOf(list.elements[i]);
+      if (compare({element.value, element.key}) == VARCMP_EQ) return true;
+    }
+    return false;
   }
 
   bool operator()(const Range& range) const {

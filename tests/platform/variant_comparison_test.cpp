@@ -60,6 +60,7 @@ TEST(ComparisonTest, FindsEqualValuesOfDifferentTypes) {
       {Variant(), Variant()},
       {Variant(u"true"), Variant(true)},
       {Variant(1e300), Variant(u"1e300")},
+      {Variant(u"\u00e4"), Variant(u"a\u0308")},
   };
   for (const auto& [a, b] : pairs) {
     SCOPED_TRACE(testing::Message() << "pair " << &a - &pairs[0].first);

@@ -87,6 +87,8 @@ TEST_F(CompiledCriteriaTest, OperatorsGiveTheirAnswers) {
       {Variant(DECIMAL{0, 0, 0, 0, 9}), QESelectIfEqual, numbers, 1, 0},
       {Variant(5), QESelectIfEqual, list({Variant(u"5"), Variant(7)}), 1, 0},
       {Variant(5), QESelectIfEqual, list({null(), fiveToTen}), 1, 0},
+      {Variant(0.1 + 0.2), QESelectIfEqual, list({Variant(0.5), Variant(0.2), Variant(0.3)}), 1, 0},
+      {Variant(0.31), QESelectIfEqual, list({Variant(0.5), Variant(0.2), Variant(0.3)}), 0, 1},
       {Variant(5), QESelectIfEqual, list({}), 0, 1},
       {Variant(5), QESelectIfGreaterThan, numbers, invalid, invalid},
       {Variant(5), QESelectIfEqual, BytesToVariant(std::vector<std::uint8_t>{4, 5}), 1, 0},
@@ -110,6 +112,7 @@ TEST_F(CompiledCriteriaTest, OperatorsGiveTheirAnswers) {
       {Variant(u"50%"), QESelectIfLike, Variant(u"50%"), 1, 0},
       {Variant(u"Smith"), QESelectIfLike, texts, 1, 0},
       {Variant(u"Smith"), QESelectIfEqual, texts, 0, 1},
+      {Variant(u"Jones"), QESelectIfEqual, texts, 1, 0},
       {Variant(u"Ka\u0308se"), QESelectIfEqual, texts, 1, 0},  // the same character in two ways
       {Variant(5), QESelectIfLike, Variant(u"5"), invalid, invalid},
       {Variant(u"5"), QESelectIfLike, Variant(5), invalid, invalid},
@@ -142,6 +145,19 @@ TEST_F(CompiledCriteriaTest, TimesAreComparedWithoutTheirDays) {
   const auto resolve = [](IQEField*) -> FieldSource { return std::size_t{0}; };
   Row row({Variant::fromDate(40000.25)});
   EXPECT_TRUE(CompiledCriteria(time.get(), resolve, false).matches(row));
+  time->put_Value(list({Variant::fromDate(1.5), Variant::fromDate(36526.25)}));
+  EXPECT_TRUE(CompiledCriteria(time.get(), resolve, false).matches(row));
+}
+
+TEST_F(CompiledCriteriaTest, ListsOfAnyLengthAreSearched) {
+  for (std::int32_t length = 1; length <= 9; ++length) {
+    SafeArray evenNumbers(VT_I4, length);
+    for (std::int32_t i = 0; i < length; ++i) ArrayAccess<std::int32_t>(evenNumbers.get())[i] = 2 * (length - 1 - i);
+    const auto criteria = condition(id, QESelectIfEqual, Variant(std::move(evenNumbers), VT_I4));
+    for (std::int32_t number = -1; number <= 2 * length; ++number)
+      EXPECT_EQ(test(criteria, {Variant(number)}), number >= 0 && number % 2 == 0 && number < 2 * length)
+          << number << " of " << length;
+  }
 }
 
 TEST_F(CompiledCriteriaTest, FieldsStandForTheirValues) {
