@@ -36,7 +36,8 @@ constexpr TypeMapping typeMappings[] = {
 };
 constexpr TypeMapping anyText = {SQL_VARCHAR, QEStringValue, QEStringValue};
 
-// Drivers call a type that they don't know a text, though its name says more.
+// Drivers call a type that they don't know a text, though its name says more, and SQLite's calls whole
+// numbers of any length floating ones.
 struct NamedType {
   std::u16string_view prefix;
   SQLSMALLINT type;
@@ -45,7 +46,7 @@ constexpr NamedType namedTypes[] = {{u"bool", SQL_BIT}, {u"decimal", SQL_DECIMAL
 
 const TypeMapping& mappingOf(const SourceType& source) {
   SQLSMALLINT type = source.type;
-  if (type == SQL_VARCHAR || type == SQL_WVARCHAR) {
+  if (type == SQL_VARCHAR || type == SQL_WVARCHAR || type == SQL_DOUBLE) {
     const std::u16string name = toLower(source.name);
     const auto named =
         std::ranges::find_if(namedTypes, [&](const auto& known) { return name.starts_with(known.prefix); });

@@ -23,6 +23,9 @@ QEValueTypeEnum valueTypeOf(const SourceType& type);
 // In bytes; a text's in characters.
 std::uint32_t fieldSizeOf(const SourceType& type);
 
+// The precision of floating numbers of 4 bytes: the digits that they keep.
+inline constexpr std::uint32_t singlePrecision = 7;
+
 // Describes a record that has a value type, a size, attributes and a precision.
 template <class Record>
 void describeType(Record& record, const SourceType& type) {
@@ -31,6 +34,7 @@ void describeType(Record& record, const SourceType& type) {
   record.valueType = valueTypeOf(type);
   record.fieldSize = fieldSizeOf(type);
   record.precision = static_cast<std::uint32_t>(record.valueType == QEDecimalValue ? type.size : type.digits);
+  if (type.type == SQL_REAL) record.precision = singlePrecision;
   if (record.valueType == QEBlobValue) record.attributes |= binaryAttribute;
   const bool isUnicode = type.type == SQL_WCHAR || type.type == SQL_WVARCHAR || type.type == SQL_WLONGVARCHAR;
   if (isUnicode) record.attributes |= unicodeAttribute;

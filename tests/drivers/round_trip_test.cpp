@@ -41,6 +41,10 @@ class RoundTrip : public SourceUnderTest {
              u"'2026-01-05T00:00Z'", u"'2026-01-05 10:20:30.1239'", u"'2026-01-05T10:20:30.123'",
              u"'2026-01-05 23:59:59.9999'", u"'2026-01-06'", u"'no date'", u"20260105", u"1700000000", u"1.5"}},
            {u"TIME", {u"'10:20'", u"'10:20:00'", u"'10:20:00.000Z'", u"'10:20:00.5'", u"'10:20Z'"}},
+           {u"NUMERIC",
+            {u"12345678901234600", u"12345678901234601", u"123456789012345678", u"0.1", u"5.000000000000001"}},
+           {u"REAL",
+            {u"1234567890123456.7", u"-1234567890123455.0", u"0.99999999999999996", u"3.3333333333333333e299"}},
            {u"TEXT", {u"'text'", u"5"}},
            {u"INTEGER", {u"5", u"5.5", u"'five'"}},
            {u"", {u"5", u"'5'", u"0.1"}}});
@@ -109,12 +113,13 @@ class RoundTrip : public SourceUnderTest {
     return plan;
   }
   // The numbers of the rows whose value passes.
-  std::string found(const std::u16string& name, Is test, const Owned<DbValue>& value) {
+  std::string found(const std::u16string& name, Is test, const Owned<DbValue>& value,
+                    std::u16string_view column = u"v") {
     QueryDefinition query;
     DbTableInfo* table = query.addTable(name);
     const Owned<DbFieldInfo> id = fieldOf(table, u"id");
     query.select(id);
-    query.where(criterion(fieldOf(table, u"v"), test, value));
+    query.where(criterion(fieldOf(table, column), test, value));
     query.sortBy(id);
     std::string result;
     for (const Row& row : rowsOf(query)) result += show(row[0]).substr(show(row[0]).find(':')) + ' ';
@@ -154,6 +159,18 @@ TEST_F(RoundTrip, ValuesFindTheirRows) {
       if (column.type.empty()) continue;  // where SQLite puts all numbers before all texts
       EXPECT_EQ(label + "to " + found(name, equal, range(value, true, value, true)), label + "to " + equalOnes);
     }
+  }
+}
+
+// A number that a user gives equals what is stored of it.
+TEST_F(RoundTrip, GivenNumbersFindTheirRows) {
+  makeTable(u"tenths", u"id INTEGER, a REAL, b FLOAT, c DOUBLE PRECISION, d DECIMAL(10,2)");
+  run(u"INSERT INTO tenths VALUES (0, 0.1, 0.1, 0.1, 0.1), (1, 0.2, 0.2, 0.2, 0.2)");
+  const double tenth = 0.1;
+  const Owned<DbValue> value = makeValue(QENumberValue, &tenth);
+  for (const std::u16string_view column : {u"a", u"b", u"c", u"d"}) {
+    EXPECT_EQ(found(u"tenths", equal, value, column), ":0 ") << toUtf8(column);
+    EXPECT_EQ(found(u"tenths", greater, value, column), ":1 ") << toUtf8(column);
   }
 }
 

@@ -14,6 +14,7 @@
 #include "odbc/sql/date_texts.h"
 #include "odbc/sql/intervals.h"
 #include "odbc/sql/literals.h"
+#include "odbc/value_types.h"
 
 namespace tv::odbc {
 namespace {
@@ -360,7 +361,10 @@ Owned<DbValue> ExpressionWriter::comparable(const DbFieldInfo& field, const DbVa
   // A numeric index isn't used for a floating number, and an amount of money equals no number at all.
   const bool meetsAsText = dialect_.infersTypes && field.fieldKind == DbFieldKind_Database && hasFractions(type) &&
                            hasFractions(field.valueType) && isNumber(value.valueType) && !forDisplay_;
-  return meetsAsText ? makeTextValue(plainNumber(value)) : Owned(&value);
+  if (meetsAsText) return makeTextValue(plainNumber(value));
+  if (type != QENumberValue || field.precision != singlePrecision || !isNumber(value.valueType)) return Owned(&value);
+  const double single = static_cast<float>(toDouble(value));  // 0.1 isn't the same number in 4 bytes and in 8
+  return makeValue(QENumberValue, &single);
 }
 
 // A value is in the list when it passes the test with one of its items.

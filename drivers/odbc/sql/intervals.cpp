@@ -91,9 +91,12 @@ std::optional<Interval> intervalOf(const Dialect& dialect, const DbValue& value,
   }
   if (!dialect.hasLooseTypes || !isNumber(type) || !isNumber(value.valueType)) return std::nullopt;
   const double number = toDouble(value);
-  const bool isInteger = number == std::trunc(number);
-  const bool mayHaveFractions = type == QENumberValue || type == QEDecimalValue || type == QECurrencyValue;
-  if (number == 0 || !std::isfinite(number) || (isInteger && !mayHaveFractions)) return std::nullopt;
+  if (number == 0 || !std::isfinite(number)) return std::nullopt;
+  // Only whole numbers are kept and read with all their digits. A column of floating ones has none.
+  const bool isWhole = number == std::trunc(number);
+  const bool mayHaveFractions = type == QEDecimalValue || type == QECurrencyValue;
+  const bool isExact = isWhole && type != QENumberValue && (!mayHaveFractions || std::abs(number) >= 1e15);
+  if (isExact) return std::nullopt;
   return numberInterval(number);
 }
 
