@@ -126,48 +126,62 @@ Variant decimal(std::int64_t number) {
   return Variant(value);
 }
 
+constexpr std::size_t rowsPerBlock = 50;
+
+template <class T>
+struct BoundColumn {
+  std::array<T, rowsPerBlock> cells;
+  std::array<SQLLEN, rowsPerBlock> lengths;
+
+  BoundColumn(const Odbc& odbc, SQLUSMALLINT ordinal, SQLSMALLINT type) {
+    SQLBindCol(odbc.statement, ordinal, type, cells.data(), sizeof(T), lengths.data());
+  }
+  bool hasValue(std::size_t row) const { return lengths[row] != SQL_NULL_DATA; }
+};
+
+// A good one: blocks of rows in bound columns.
 void plainOdbc(benchmark::State& state) {
   makeDatabase();
   for (auto _ : state) {
     Odbc odbc;
+    SQLULEN fetched = 0;
+    SQLSetStmtAttr(odbc.statement, SQL_ATTR_ROW_ARRAY_SIZE, reinterpret_cast<SQLPOINTER>(rowsPerBlock), 0);
+    SQLSetStmtAttr(odbc.statement, SQL_ATTR_ROWS_FETCHED_PTR, &fetched, 0);
     odbc.execute("SELECT * FROM t");
-    SQLBIGINT id;
-    double amount, price;
-    char name[41 * 4], remark[101 * 4];
-    SQL_DATE_STRUCT ordered;
-    SQL_TIMESTAMP_STRUCT changed;
-    SQLCHAR isOpen;
-    SQLLEN lengths[columnCount];
-    SQLBindCol(odbc.statement, 1, SQL_C_SBIGINT, &id, 0, &lengths[0]);
-    SQLBindCol(odbc.statement, 2, SQL_C_DOUBLE, &amount, 0, &lengths[1]);
-    SQLBindCol(odbc.statement, 3, SQL_C_CHAR, name, sizeof name, &lengths[2]);
-    SQLBindCol(odbc.statement, 4, SQL_C_TYPE_DATE, &ordered, 0, &lengths[3]);
-    SQLBindCol(odbc.statement, 5, SQL_C_TYPE_TIMESTAMP, &changed, 0, &lengths[4]);
-    SQLBindCol(odbc.statement, 6, SQL_C_BIT, &isOpen, 0, &lengths[5]);
-    SQLBindCol(odbc.statement, 7, SQL_C_CHAR, remark, sizeof remark, &lengths[6]);
-    SQLBindCol(odbc.statement, 8, SQL_C_DOUBLE, &price, 0, &lengths[7]);
-    const auto text = [](const char* bytes, SQLLEN length) {
-      return Variant(fromUtf8({bytes, static_cast<std::size_t>(length)}));
+    const BoundColumn<SQLBIGINT> id(odbc, 1, SQL_C_SBIGINT);
+    const BoundColumn<double> amount(odbc, 2, SQL_C_DOUBLE);
+    const BoundColumn<std::array<char, 4 * 40 + 1>> name(odbc, 3, SQL_C_CHAR);
+    const BoundColumn<SQL_DATE_STRUCT> ordered(odbc, 4, SQL_C_TYPE_DATE);
+    const BoundColumn<SQL_TIMESTAMP_STRUCT> changed(odbc, 5, SQL_C_TYPE_TIMESTAMP);
+    const BoundColumn<SQLCHAR> isOpen(odbc, 6, SQL_C_BIT);
+    const BoundColumn<std::array<char, 4 * 100 + 1>> remark(odbc, 7, SQL_C_CHAR);
+    const BoundColumn<double> price(odbc, 8, SQL_C_DOUBLE);
+    const auto text = [](const auto& column, std::size_t row) {
+      return Variant(fromUtf8({column.cells[row].data(), static_cast<std::size_t>(column.lengths[row])}));
     };
     int rows = 0;
     while (SQL_SUCCEEDED(SQLFetch(odbc.statement))) {
-      Row row;
-      if (lengths[0] >= 0) row[0] = decimal(id);
-      if (lengths[1] >= 0) row[1] = Variant(amount);
-      if (lengths[2] >= 0) row[2] = text(name, lengths[2]);
-      if (lengths[3] >= 0) {
-        row[3] = Variant::fromDate(DbDateToVariantDate({MakeDbDate(ordered.year, ordered.month, ordered.day), -1, 0}));
+      for (std::size_t i = 0; i < fetched; ++i) {
+        Row row;
+        if (id.hasValue(i)) row[0] = decimal(id.cells[i]);
+        if (amount.hasValue(i)) row[1] = Variant(amount.cells[i]);
+        if (name.hasValue(i)) row[2] = text(name, i);
+        if (ordered.hasValue(i)) {
+          const SQL_DATE_STRUCT& date = ordered.cells[i];
+          row[3] = Variant::fromDate(DbDateToVariantDate({MakeDbDate(date.year, date.month, date.day), -1, 0}));
+        }
+        if (changed.hasValue(i)) {
+          const SQL_TIMESTAMP_STRUCT& time = changed.cells[i];
+          row[4] =
+              Variant::fromDate(DbDateToVariantDate({MakeDbDate(time.year, time.month, time.day),
+                                                     MakeDbTime(time.hour, time.minute, time.second), time.fraction}));
+        }
+        if (isOpen.hasValue(i)) row[5] = Variant(isOpen.cells[i] != 0);
+        if (remark.hasValue(i)) row[6] = text(remark, i);
+        if (price.hasValue(i)) row[7] = Variant(price.cells[i]);
+        benchmark::DoNotOptimize(row);
+        ++rows;
       }
-      if (lengths[4] >= 0) {
-        row[4] = Variant::fromDate(
-            DbDateToVariantDate({MakeDbDate(changed.year, changed.month, changed.day),
-                                 MakeDbTime(changed.hour, changed.minute, changed.second), changed.fraction}));
-      }
-      if (lengths[5] >= 0) row[5] = Variant(isOpen != 0);
-      if (lengths[6] >= 0) row[6] = text(remark, lengths[6]);
-      if (lengths[7] >= 0) row[7] = Variant(price);
-      benchmark::DoNotOptimize(row);
-      ++rows;
     }
     if (rows != rowCount) state.SkipWithError("rows are missing");
   }

@@ -50,8 +50,6 @@ std::optional<std::u16string> ask(std::shared_ptr<Source> source, std::u16string
 
 }  // namespace
 
-bool canScroll(const Source& source) { return source.number(SQL_STATIC_CURSOR_ATTRIBUTES1) & SQL_CA1_ABSOLUTE; }
-
 std::optional<std::uint32_t> capability(const Source* source, std::uint32_t code) {
   switch (code) {
     case DbInfo_CanOpenDataFiles:
@@ -78,12 +76,11 @@ std::optional<std::uint32_t> capability(const Source* source, std::uint32_t code
     case DbInfo_CanDoSelectDistinct:
     case DbInfo_CanExecuteCommand:
     case DbInfo_CanVerifyLightly:
+    case DbInfo_CanScrollRowsets:
+    case DbInfo_CanUseBookmarks:
       return 1;
     case DbInfo_CanPushDownGrouping:
       return source->number(SQL_GROUP_BY) != SQL_GB_NOT_SUPPORTED;
-    case DbInfo_CanScrollRowsets:
-    case DbInfo_CanUseBookmarks:
-      return canScroll(*source);
     case DbInfo_SupportedJoinTypes:
       // A right join is a left one with its sides exchanged.
       return joinTypes(*source) | (joinTypes(*source) & leftJoin ? rightJoin : 0);

@@ -1,6 +1,7 @@
 #include "odbc/column.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cstring>
 
 #include "driverkit/values.h"
@@ -33,6 +34,23 @@ constexpr BufferType bufferTypes[] = {
     {QEDatetimeValue, SQL_C_TYPE_TIMESTAMP, sizeof(SQL_TIMESTAMP_STRUCT)},
 };
 
+std::size_t terminatorSize(SQLSMALLINT bufferType) {
+  return bufferType == SQL_C_WCHAR ? sizeof(SQLWCHAR) : bufferType == SQL_C_CHAR ? 1 : 0;
+}
+
+// Of X'41FF'; what isn't one stays.
+std::string bytesOfLiteral(std::string_view text) {
+  if (!text.starts_with("X'") || !text.ends_with('\'')) return std::string(text);
+  std::string bytes((text.size() - 3) / 2, '\0');
+  for (std::size_t i = 0; i < bytes.size(); ++i) {
+    const char* digits = text.data() + 2 + 2 * i;
+    std::uint8_t byte = 0;
+    std::from_chars(digits, digits + 2, byte, 16);
+    bytes[i] = static_cast<char>(byte);
+  }
+  return bytes;
+}
+
 template <class T>
 T valueIn(std::string_view bytes) {
   T value;
@@ -42,7 +60,8 @@ T valueIn(std::string_view bytes) {
 
 }  // namespace
 
-Column::Column(Statement& statement, SQLUSMALLINT ordinal, std::uint32_t wantedType) : ordinal_(ordinal) {
+Column::Column(Statement& statement, SQLUSMALLINT ordinal, std::uint32_t wantedType, std::size_t offset)
+    : ordinal_(ordinal), offset_(offset) {
   SQLCHAR ignoredName[256];  // drivers insist on giving it
   SQLSMALLINT ignored = 0;
   SQLULEN size = 0;
@@ -60,7 +79,7 @@ Column::Column(Statement& statement, SQLUSMALLINT ordinal, std::uint32_t wantedT
   const auto plain = std::ranges::find(bufferTypes, valueType_, &BufferType::valueType);
   if (plain != std::end(bufferTypes) && !source.hasLooseTypes()) {
     bufferType_ = plain->type;
-    width_ = plain->width;
+    width_ = longest_ = plain->width;
     isVariable_ = false;
     return;
   }
@@ -69,6 +88,7 @@ Column::Column(Statement& statement, SQLUSMALLINT ordinal, std::uint32_t wantedT
   bufferType_ = valueType_ == QEBlobValue ? SQL_C_BINARY : isText && source.isWide() ? SQL_C_WCHAR : SQL_C_CHAR;
   const std::size_t characters = type_.size > 0 ? static_cast<std::size_t>(type_.size) + 1 : longestCell;
   width_ = std::min(characters, longestCell / 4) * 4;
+  longest_ = width_ - terminatorSize(bufferType_);
   isVariable_ = true;
 }
 
@@ -82,41 +102,28 @@ Owned<DbFieldInfo> Column::describe() const {
   return field;
 }
 
-void Column::bind(Statement& statement, std::size_t rows) {
-  cells_.assign(rows * width_, std::byte{});
-  lengths_.assign(rows, SQL_NULL_DATA);
-  statement.call(SQLBindCol, ordinal_, bufferType_, static_cast<SQLPOINTER>(cells_.data()), static_cast<SQLLEN>(width_),
-                 lengths_.data());
+void Column::bind(Statement& statement, std::byte* row) const {
+  statement.call(SQLBindCol, ordinal_, bufferType_, static_cast<SQLPOINTER>(row + offset_ + sizeof(SQLLEN)),
+                 static_cast<SQLLEN>(width_), reinterpret_cast<SQLLEN*>(row + offset_));
 }
 
-void Column::fetchValue(Statement& statement) {
-  const bool isNull = !statement.read(ordinal_, bufferType_, wholeValue_);
-  lengths_.assign(1, isNull ? SQL_NULL_DATA : SQL_NO_TOTAL);
-  wholeRow_ = 0;
+bool Column::write(std::byte* row, std::optional<std::string_view> value) const {
+  const SQLLEN length = value ? static_cast<SQLLEN>(value->size()) : SQL_NULL_DATA;
+  std::memcpy(row + offset_, &length, sizeof length);
+  const bool fits = !value || value->size() <= longest_;
+  if (value && fits) value->copy(reinterpret_cast<char*>(row + offset_ + sizeof length), value->size());
+  return fits;
 }
 
-void Column::read(Statement& statement, std::size_t row, bool isOnlyRow, std::uint32_t type, VARIANT& value) {
-  if (lengths_[row] == SQL_NULL_DATA) return;
-  convert(bytes(statement, row, isOnlyRow), value);
+std::optional<std::string> Column::readWhole(Statement& statement) const {
+  std::string bytes;
+  if (!statement.read(ordinal_, bufferType_, bytes)) return std::nullopt;
+  return bytes;
+}
+
+void Column::convert(std::string_view bytes, std::uint32_t type, VARIANT& value) const {
+  convert(bytes, value);
   if (type != valueType_ && type != QEUnknownValue) convertTo(value, type);
-}
-
-std::string_view Column::bytes(Statement& statement, std::size_t row, bool isOnlyRow) {
-  if (wholeRow_ == row) return wholeValue_;
-  const auto* cell = reinterpret_cast<const char*>(cells_.data()) + row * width_;
-  if (!isVariable_) return {cell, width_};
-  const std::size_t terminator = bufferType_ == SQL_C_WCHAR ? sizeof(SQLWCHAR) : bufferType_ == SQL_C_CHAR ? 1 : 0;
-  const SQLLEN length = lengths_[row];
-  if (length != SQL_NO_TOTAL && static_cast<std::size_t>(length) + terminator <= width_) {
-    return {cell, static_cast<std::size_t>(length)};
-  }
-  if (!isOnlyRow) {
-    statement.call(SQLSetPos, static_cast<SQLSETPOSIROW>(row + 1), SQLUSMALLINT{SQL_POSITION},
-                   SQLUSMALLINT{SQL_LOCK_NO_CHANGE});
-  }
-  statement.read(ordinal_, bufferType_, wholeValue_);
-  wholeRow_ = row;
-  return wholeValue_;
 }
 
 void Column::convert(std::string_view bytes, VARIANT& value) const {
@@ -150,6 +157,8 @@ void Column::convert(std::string_view bytes, VARIANT& value) const {
     case SQL_C_WCHAR:
       return setText(value, {reinterpret_cast<const char16_t*>(bytes.data()), bytes.size() / sizeof(char16_t)});
     default:
+      // As an expression's value, a blob comes as a literal.
+      if (valueType_ == QEBlobValue) return setBlob(value, bytesOfLiteral(bytes));
       return setParsed(value, bytes, valueType_);
   }
 }

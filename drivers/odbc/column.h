@@ -1,55 +1,73 @@
 #pragma once
 
 #include <cstddef>
+#include <cstring>
+#include <optional>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "odbc/statement.h"
 #include "odbc/value_types.h"
 
 namespace tv::odbc {
 
-// A column of a result, with the memory that its values are fetched to.
+// A column of a result. In a row, which is one piece of memory, it has a place for a value: the length,
+// and behind it a cell, whose bytes are as the source writes them.
 class Column {
  public:
-  // `wantedType` is what the engine takes the column for, when it knows.
-  Column(Statement& statement, SQLUSMALLINT ordinal, std::uint32_t wantedType);
+  // `wantedType` is what the engine takes the column for, when it knows. The offset is that of its place.
+  Column(Statement& statement, SQLUSMALLINT ordinal, std::uint32_t wantedType, std::size_t offset = 0);
 
   const std::u16string& name() const { return name_; }
   Owned<DbFieldInfo> describe() const;
+  // For an expression of which the source told nothing, when its values have told it.
+  void setValueType(std::uint32_t type) { valueType_ = type; }
 
-  // The bytes that a value takes in a block of rows.
-  std::size_t width() const { return width_; }
-  // Whether a value may be longer than that.
+  // Whether a value may be longer than its cell.
   bool canBeCut() const { return isVariable_; }
 
-  void bind(Statement& statement, std::size_t rows);
-  // For a column that isn't bound, after each fetch of a row.
-  void fetchValue(Statement& statement);
-  // For one that is.
-  void forgetWholeValue() { wholeRow_ = noRow; }
-  // A row of the block.
-  void read(Statement& statement, std::size_t row, bool isOnlyRow, std::uint32_t type, VARIANT& value);
+  // The offset behind its place.
+  std::size_t end() const {
+    return offset_ + sizeof(SQLLEN) + (width_ + alignof(SQLLEN) - 1) / alignof(SQLLEN) * alignof(SQLLEN);
+  }
+  void bind(Statement& statement, std::byte* row) const;
+
+  bool isNull(const std::byte* row) const { return length(row) == SQL_NULL_DATA; }
+  bool isCut(const std::byte* row) const {
+    // A length that the source doesn't know is negative, too.
+    return isVariable_ && !isNull(row) && static_cast<std::size_t>(length(row)) > longest_;
+  }
+  // A value that is neither of them.
+  std::string_view cell(const std::byte* row) const {
+    const std::size_t size = isVariable_ ? static_cast<std::size_t>(length(row)) : width_;
+    return {reinterpret_cast<const char*>(row + offset_ + sizeof(SQLLEN)), size};
+  }
+  // Writes a value as the source does, and only its length when it doesn't fit: false.
+  bool write(std::byte* row, std::optional<std::string_view> value) const;
+
+  // Reads a value of any length in the source's current row; none for a null.
+  std::optional<std::string> readWhole(Statement& statement) const;
+
+  // `value` is empty before.
+  void convert(std::string_view bytes, std::uint32_t type, VARIANT& value) const;
 
  private:
-  static constexpr std::size_t noRow = -1;
-
-  std::string_view bytes(Statement& statement, std::size_t row, bool isOnlyRow);
+  SQLLEN length(const std::byte* row) const {
+    SQLLEN length;
+    std::memcpy(&length, row + offset_, sizeof length);
+    return length;
+  }
   void convert(std::string_view bytes, VARIANT& value) const;
 
   SQLUSMALLINT ordinal_;
   std::u16string name_;
-  std::u16string typeName_;
   SourceType type_;
   std::uint32_t valueType_;
   SQLSMALLINT bufferType_;
   std::size_t width_;
+  std::size_t longest_;  // value that fits, without the terminator
   bool isVariable_;
-  std::vector<std::byte> cells_;
-  std::vector<SQLLEN> lengths_;
-  std::string wholeValue_;  // of one row, whose value is longer than its cell
-  std::size_t wholeRow_ = noRow;
+  std::size_t offset_;
 };
 
 }  // namespace tv::odbc

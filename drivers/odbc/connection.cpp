@@ -115,42 +115,34 @@ std::unique_ptr<DriverRowset> Connection::executeQuery(const DriverQuery& query)
   if (!commandText.empty() && commandText != sql.text) sql = {std::u16string(commandText), {}};
 
   const auto isWanted = [&](std::size_t flag) { return query.options && query.options->flags[flag] == 1; };
-  const bool scrolls = (isWanted(scrollableCursorRequired) || isWanted(bookmarksRequired)) && canScroll(*source_);
+  const auto lock = source_->lock();  // until the rowset sees to its rows
   std::shared_ptr<Statement> statement = startStatement();
-  statement->trySetAttribute(SQL_ATTR_CURSOR_TYPE, scrolls ? SQL_CURSOR_STATIC : SQL_CURSOR_FORWARD_ONLY);
 
   Rowset::Options options;
-  if (!sql.parameters.empty() && !scrolls && source_->hasLooseTypes()) {
+  options.scrolls = isWanted(scrollableCursorRequired) || isWanted(bookmarksRequired);
+  options.maximumRecords = query.options ? query.options->maximumRecords : 0;
+  if (options.maximumRecords) statement->trySetAttribute(SQL_ATTR_MAX_ROWS, options.maximumRecords);
+  if (!sql.parameters.empty() && source_->hasLooseTypes()) {
     options.values = std::make_shared<StoredValues>(source_, sql.parameters);
     const auto reference = [&](std::size_t number) { return options.values->reference(number); };
     sql = {writeQuery(dialect_, *query.definition, query.options, reference).text, {}};
   }
-  options.scrolls = scrolls;
-  options.maximumRecords = query.options ? query.options->maximumRecords : 0;
-  options.getData = source_->number(SQL_GETDATA_EXTENSIONS);
   if (hasDefinition) {
     for (const DbFieldInfo* field : std::span(query.definition->fields, query.definition->fieldCount)) {
       options.types.push_back(resultTypeOf(*field));
     }
+  } else if (source_->hasLooseTypes()) {
+    sql.text = askForTypes(*statement, sql.text, options.untyped);
   }
-  if (options.maximumRecords) statement->trySetAttribute(SQL_ATTR_MAX_ROWS, options.maximumRecords);
-  if (!hasDefinition && !scrolls && source_->hasLooseTypes()) {
-    options.types = runForTypes(statement, sql.text);
-  } else {
-    runCommand(statement, sql, query);
-  }
+  runCommand(statement, sql, query);
   return std::make_unique<Rowset>(statement, options);
 }
 
 std::shared_ptr<Statement> Connection::startStatement() {
   auto statement = std::make_shared<Statement>(source_);
-  setExecuting(statement);
-  return statement;
-}
-
-void Connection::setExecuting(const std::shared_ptr<Statement>& statement) {
   const std::lock_guard lock(executingMutex_);
   executing_ = statement;
+  return statement;
 }
 
 void Connection::run(Statement& statement, const SqlStatement& sql, const DriverQuery& query) {
@@ -195,45 +187,35 @@ void Connection::runFunction(std::shared_ptr<Statement>& statement, const Driver
   statement = startStatement();  // without rows, as after any call
 }
 
-// A source with loose types knows an expression's only from a row, and its driver tells it only of rows
-// that it reads at once. Results with expressions are mostly short enough to be read so; of a longer one
-// that gives the types, and the rows come one by one.
-std::vector<std::uint32_t> Connection::runForTypes(std::shared_ptr<Statement>& statement, const std::u16string& text) {
-  constexpr SQLULEN rowsAtOnce = 1000;
-  statement->prepare(text);
-  statement->describe();
-  bool hasExpression = false;
-  for (std::size_t i = 1; i <= statement->columnCount(); ++i) {
-    hasExpression |= statement->attributeText(i, SQL_DESC_TABLE_NAME).empty();
+// SQLite knows the type of an expression's value, but none of the column. Its driver doesn't tell either.
+std::u16string Connection::askForTypes(Statement& statement, const std::u16string& text,
+                                       std::vector<std::size_t>& untyped) const {
+  statement.prepare(text);
+  statement.describe();
+  std::u16string names, columns, types;
+  for (std::size_t i = 0; i < statement.columnCount(); ++i) {
+    const auto ordinal = static_cast<SQLUSMALLINT>(i + 1);
+    const std::u16string name = u"c" + toText(static_cast<std::int64_t>(i));
+    const std::u16string_view comma = i ? u", " : u"";
+    names.append(comma).append(name);
+    columns.append(comma).append(name) +=
+        u" AS " + quoteIdentifier(dialect_, statement.attributeText(ordinal, SQL_DESC_LABEL));
+    if (!statement.attributeText(ordinal, SQL_DESC_TABLE_NAME).empty()) continue;
+    untyped.push_back(i);
+    types += u", typeof(" + name + u")";
   }
-  const std::u16string_view start = trim(text);
-  // Behind WITH may stand a change of data, which has columns only when it returns them.
-  const bool canRunTwice =
-      equalNoCase(start.substr(0, 6), u"SELECT") ||
-      (equalNoCase(start.substr(0, 4), u"WITH") && toLower(text).find(u"returning") == std::u16string::npos);
-  if (!hasExpression || !canRunTwice) {
-    statement->execute();
-    return {};
-  }
+  if (untyped.empty()) return text;
 
-  std::shared_ptr<Statement> firstRows = startStatement();
-  firstRows->setAttribute(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_STATIC);
-  firstRows->setAttribute(SQL_ATTR_MAX_ROWS, rowsAtOnce);
-  firstRows->prepare(text);
-  firstRows->execute();
-  std::vector<std::uint32_t> types;
-  for (std::size_t i = 1; i <= firstRows->columnCount(); ++i) {
-    types.push_back(Column(*firstRows, i, QEUnknownValue).describe()->valueType);
+  const std::size_t end = text.find_last_not_of(u"; \t\r\n") + 1;
+  std::u16string typed =
+      u"WITH result (" + names + u") AS (" + text.substr(0, end) + u"\n) SELECT " + columns + types + u" FROM result";
+  try {
+    statement.prepare(typed);
+    return typed;
+  } catch (const DriverError&) {  // it is no query, but something like a PRAGMA
+    untyped.clear();
+    return text;
   }
-  const auto goTo = [&](SQLLEN row) { return firstRows->call(SQLFetchScroll, SQLSMALLINT{SQL_FETCH_ABSOLUTE}, row); };
-  if (goTo(rowsAtOnce) == SQL_NO_DATA) {
-    goTo(0);  // before the first row
-    statement = std::move(firstRows);
-  } else {
-    setExecuting(statement);
-    statement->execute();
-  }
-  return types;
 }
 
 void Connection::cancelQuery(DriverRowset* rowset) {
@@ -260,16 +242,19 @@ void Connection::parseExpressionOnServer(DbFieldInfo& field, std::span<DbTableIn
     const std::u16string_view alias = textOf(table->alias);
     if (!alias.empty()) text += u" " + quoteIdentifier(dialect_, alias);
   }
+  const auto lock = source_->lock();
   std::shared_ptr<Statement> statement = startStatement();
-  std::vector<std::uint32_t> types{QEUnknownValue};
+  Rowset::Options options;
   if (source_->hasLooseTypes()) {
-    if (std::vector<std::uint32_t> known = runForTypes(statement, text); !known.empty()) types = std::move(known);
+    text = askForTypes(*statement, text, options.untyped);
+    run(*statement, {text, {}}, {});
   } else {
     statement->prepare(text);
     statement->describe();
   }
-  if (statement->columnCount() != 1) throw DriverError(queryFailed, u"The expression doesn't give one value.");
-  const Owned<DbFieldInfo> description = Column(*statement, 1, types[0]).describe();
+  const std::vector<Owned<DbFieldInfo>> fields = Rowset(statement, options).fetchRowsetFields();
+  if (fields.size() != 1) throw DriverError(queryFailed, u"The expression doesn't give one value.");
+  const Owned<DbFieldInfo>& description = fields[0];
   field.valueType = description->valueType;
   field.fieldSize = description->fieldSize;
   field.attributes = description->attributes;

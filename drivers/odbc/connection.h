@@ -47,9 +47,8 @@ class Connection final : public DriverConnection {
 
  private:
   std::shared_ptr<Statement> startStatement();
-  void setExecuting(const std::shared_ptr<Statement>& statement);
-  // Gives the types of the result's columns; none where the statement tells them itself.
-  std::vector<std::uint32_t> runForTypes(std::shared_ptr<Statement>& statement, const std::u16string& text);
+  // A text with the same result, behind which stand the types of those columns that have none.
+  std::u16string askForTypes(Statement& statement, const std::u16string& text, std::vector<std::size_t>& untyped) const;
   void run(Statement& statement, const SqlStatement& sql, const DriverQuery& query);
   void runCommand(std::shared_ptr<Statement>& statement, const SqlStatement& sql, const DriverQuery& query);
   void runFunction(std::shared_ptr<Statement>& statement, const DriverQuery& query);

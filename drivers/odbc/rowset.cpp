@@ -4,156 +4,96 @@
 
 #include <algorithm>
 #include <limits>
-#include <numeric>
 
 namespace tv::odbc {
-namespace {
-
-constexpr std::size_t bytesPerBlock = 256 * 1024;
-constexpr std::size_t maximumRowsPerBlock = 1000;
-
-}  // namespace
 
 Rowset::Rowset(std::shared_ptr<Statement> statement, const Options& options)
-    : values_(options.values),
-      statement_(std::move(statement)),
-      scrolls_(options.scrolls),
-      getData_(options.getData),
-      recordsLeft_(options.maximumRecords ? options.maximumRecords : std::numeric_limits<SQLULEN>::max()) {
+    : values_(options.values), statement_(std::move(statement)), scrolls_(options.scrolls) {
   const std::size_t count = statement_->columnCount();
+  if (count == 0) return;
   for (std::size_t i = 0; i < count; ++i) {
-    columns_.emplace_back(*statement_, i + 1, i < options.types.size() ? options.types[i] : QEUnknownValue);
+    const std::uint32_t type = i < options.types.size() ? options.types[i] : QEUnknownValue;
+    columns_.emplace_back(*statement_, i + 1, type, i ? columns_.back().end() : 0);
   }
+  fieldCount_ = count - options.untyped.size();
+  rows_.emplace(statement_, columns_,
+                options.maximumRecords ? options.maximumRecords : std::numeric_limits<std::int64_t>::max());
+  learnTypes(options.untyped);
+  rows_->keepAll(scrolls_);
+}
+
+// From as many rows as a source can be expected to have at hand.
+void Rowset::learnTypes(std::span<const std::size_t> untyped) {
+  constexpr std::int64_t rowsThatTell = 1000;
+  // As SQLite calls them. A column has the last one of its values' types.
+  constexpr std::pair<std::string_view, std::uint32_t> types[] = {{"null", QEStringValue},
+                                                                  {"integer", QEInt64sValue},
+                                                                  {"real", QENumberValue},
+                                                                  {"blob", QEBlobValue},
+                                                                  {"text", QEStringValue}};
+  if (untyped.empty()) return;
+  rows_->keepAll(true);
+  std::vector<std::size_t> found(untyped.size());
+  for (std::int64_t row = 1; row <= rowsThatTell && rows_->goTo(row); ++row) {
+    for (std::size_t i = 0; i < untyped.size(); ++i) {
+      const auto type = std::ranges::find(types, rows_->value(fieldCount_ + i), [](const auto& t) { return t.first; });
+      if (type != std::end(types)) found[i] = std::max<std::size_t>(found[i], type - types);
+    }
+  }
+  for (std::size_t i = 0; i < untyped.size(); ++i) columns_[untyped[i]].setValueType(types[found[i]].second);
 }
 
 std::vector<Owned<DbFieldInfo>> Rowset::fetchRowsetFields() {
-  std::vector<Owned<DbFieldInfo>> fields;
-  for (const Column& column : columns_) fields.push_back(column.describe());
-  return fields;
+  std::vector<Owned<DbFieldInfo>> result;
+  for (const Column& column : fields()) result.push_back(column.describe());
+  return result;
 }
 
 DbHandle Rowset::bindToField(const DbBindInfo& field) {
-  if (field.bindType == DbBindType_ByOrdinal && field.fieldOrdinal - 1 < columns_.size()) return field.fieldOrdinal;
+  if (field.bindType == DbBindType_ByOrdinal && field.fieldOrdinal - 1 < fieldCount_) return field.fieldOrdinal;
   std::uint32_t occurrence = std::max(field.occurrence, 1u);
-  for (std::size_t i = 0; field.bindType == DbBindType_ByName && i < columns_.size(); ++i) {
+  for (std::size_t i = 0; field.bindType == DbBindType_ByName && i < fieldCount_; ++i) {
     if (equalNoCase(columns_[i].name(), textOf(field.fieldName)) && --occurrence == 0) return i + 1;
   }
   throw DriverError(noSuchField, u"The result has no field " + std::u16string(textOf(field.fieldName)) + u".");
 }
 
-void Rowset::bindColumns() {
-  const auto firstVariable = std::ranges::find_if(columns_, &Column::canBeCut);
-  const bool hasVariable = firstVariable != columns_.end();
-  const bool canReadAgain = getData_ & SQL_GD_BOUND;
-  boundColumns_ = hasVariable && !canReadAgain ? firstVariable - columns_.begin() : columns_.size();
-
-  std::size_t rows = 1;
-  const bool canReadBlock = canReadAgain && getData_ & SQL_GD_BLOCK;
-  if (!scrolls_ && (!hasVariable || canReadBlock)) {
-    std::size_t width = 0;
-    for (const Column& column : columns_) width += column.width() + sizeof(SQLLEN);
-    rows = std::clamp<std::size_t>(bytesPerBlock / width, 1, maximumRowsPerBlock);
-  }
-  rowStates_.assign(rows, SQL_ROW_SUCCESS);
-  statement_->setAttribute(SQL_ATTR_ROW_ARRAY_SIZE, rows);
-  statement_->setAttribute(SQL_ATTR_ROW_STATUS_PTR, rowStates_.data());
-  statement_->setAttribute(SQL_ATTR_ROWS_FETCHED_PTR, &rowsInBlock_);
-  for (std::size_t i = 0; i < boundColumns_; ++i) columns_[i].bind(*statement_, rows);
-}
-
 DbErr Rowset::readRecord(std::uint32_t direction, DbHandle bookmark, bool) {
   if (statement_->isCanceled()) throw DriverError(canceled, u"The query was canceled.");
-  if (columns_.empty()) return DbErr_NoMoreRecords;
-  if (rowStates_.empty()) bindColumns();
-  return scrolls_ ? scroll(direction, bookmark) : readForward(direction);
-}
-
-DbErr Rowset::readForward(std::uint32_t direction) {
-  if (failure_) throw *failure_;
-  if (direction == DbRead_First && blocksRead_ == 1) {
-    row_ = 0;
-    return rowsInBlock_ ? DbErr_NoError : DbErr_NoMoreRecords;
-  }
-  if (direction != DbRead_Next && (direction != DbRead_First || blocksRead_)) return DbErr_CannotGoBack;
-  if (row_ + 1 < rowsInBlock_) {
-    ++row_;
-    return DbErr_NoError;
-  }
-  if (blocksRead_ && !rowsInBlock_) return DbErr_NoMoreRecords;
-  row_ = 0;
-  if (!recordsLeft_) {
-    rowsInBlock_ = 0;
-    return DbErr_NoMoreRecords;
-  }
-  DbErr status = DbErr_NoError;
-  try {
-    status = fetch(SQL_FETCH_NEXT, 0);
-  } catch (const DriverError& error) {
-    failure_ = error;  // asked again, the source would tell of the end of the rows
-    throw;
-  }
-  rowsInBlock_ = std::min(rowsInBlock_, recordsLeft_);
-  recordsLeft_ -= rowsInBlock_;
-  return status;
-}
-
-DbErr Rowset::scroll(std::uint32_t direction, DbHandle bookmark) {
-  // Sources differ in where a cursor stands when it has left the rows.
-  if (direction == DbRead_Next && place_ == Place::beforeFirst) direction = DbRead_First;
-  if (direction == DbRead_Previous && place_ == Place::afterLast) direction = DbRead_Last;
-  const bool staysOutside = (direction == DbRead_Next && place_ == Place::afterLast) ||
-                            (direction == DbRead_Previous && place_ == Place::beforeFirst);
-  if (staysOutside) return DbErr_NoMoreRecords;
-
-  const DbErr status = fetchAt(direction, bookmark);
-  const bool goesBack = direction == DbRead_Previous || (direction == DbRead_Bookmark && position_ <= 0);
-  place_ = status == DbErr_NoError ? Place::onRow : goesBack ? Place::beforeFirst : Place::afterLast;
-  return status;
-}
-
-DbErr Rowset::fetchAt(std::uint32_t direction, DbHandle bookmark) {
+  if (!rows_) return DbErr_NoMoreRecords;
+  std::int64_t number = 0;
   switch (direction) {
     case DbRead_First:
-      position_ = 1;
-      return fetch(SQL_FETCH_FIRST, 0);
+      number = 1;
+      break;
     case DbRead_Next:
-      ++position_;
-      return fetch(SQL_FETCH_NEXT, 0);
+      number = position_ + 1;
+      break;
     case DbRead_Previous:
-      --position_;
-      return fetch(SQL_FETCH_PRIOR, 0);
+      number = position_ - 1;
+      break;
     case DbRead_Last:
-      position_ = -1;
-      return fetch(SQL_FETCH_LAST, 0);
+      number = scrolls_ ? rows_->count() : 0;
+      break;
     case DbRead_Bookmark:
-      position_ = static_cast<std::int64_t>(bookmark);
-      return fetch(SQL_FETCH_ABSOLUTE, position_);
+      number = static_cast<std::int64_t>(bookmark);
+      break;
     default:
       throw DriverError(DbErr_InvalidArgument, u"There is no such direction to read in.");
   }
-}
-
-DbErr Rowset::fetch(SQLSMALLINT orientation, std::int64_t offset) {
-  ++blocksRead_;
-  rowsInBlock_ = 0;
-  for (Column& column : columns_) column.forgetWholeValue();
-  const SQLRETURN result = scrolls_ ? statement_->call(SQLFetchScroll, orientation, static_cast<SQLLEN>(offset))
-                                    : statement_->call(SQLFetch);
-  if (result == SQL_NO_DATA) {
-    rowsInBlock_ = 0;
-    return DbErr_NoMoreRecords;
-  }
-  const bool hasBadRow = result == SQL_SUCCESS_WITH_INFO && std::ranges::count(rowStates_, SQL_ROW_ERROR);
-  if (hasBadRow) throw statement_->error();
-  for (std::size_t i = boundColumns_; i < columns_.size(); ++i) columns_[i].fetchValue(*statement_);
-  return DbErr_NoError;
+  const bool canGo = scrolls_ || direction == DbRead_Next || (direction == DbRead_First && !rows_->isGone(1));
+  if (!canGo) return DbErr_CannotGoBack;
+  hasRow_ = false;  // also when the source fails
+  hasRow_ = number > 0 && rows_->goTo(number);
+  position_ = hasRow_ ? number : number > 0 ? rows_->count() + 1 : 0;
+  return hasRow_ ? DbErr_NoError : DbErr_NoMoreRecords;
 }
 
 void Rowset::readColumnValue(DbHandle binding, std::uint32_t type, std::uint32_t, VARIANT& value) {
-  if (binding - 1 >= columns_.size() || row_ >= rowsInBlock_) {
+  if (binding - 1 >= fieldCount_ || !hasRow_) {
     throw DriverError(DbErr_InvalidArgument, u"There is no current record or no such field.");
   }
-  columns_[binding - 1].read(*statement_, row_, rowStates_.size() == 1, type, value);
+  if (const auto bytes = rows_->value(binding - 1)) columns_[binding - 1].convert(*bytes, type, value);
 }
 
 DbHandle Rowset::getBookmark() {
@@ -162,29 +102,14 @@ DbHandle Rowset::getBookmark() {
 }
 
 std::uint32_t Rowset::getNRecords() {
+  if (scrolls_ && rows_) {
+    const std::int64_t count = rows_->count();
+    if (hasRow_) rows_->goTo(position_);
+    return static_cast<std::uint32_t>(count);
+  }
   SQLLEN count = 0;
   statement_->call(SQLRowCount, &count);
-  if (count > 0 || !scrolls_) return count > 0 ? static_cast<std::uint32_t>(count) : DriverRowset::getNRecords();
-  // Drivers that don't count know at least whether there is a row.
-  const std::int64_t position = position_;
-  const Place place = place_;
-  const auto hasRow = [&](std::int64_t row) {
-    return readRecord(DbRead_Bookmark, static_cast<DbHandle>(row), false) == DbErr_NoError;
-  };
-  std::int64_t last = 0;
-  std::int64_t beyond = 1;
-  for (; hasRow(beyond); beyond *= 2) last = beyond;
-  while (beyond - last > 1) {
-    const std::int64_t middle = std::midpoint(last, beyond);
-    (hasRow(middle) ? last : beyond) = middle;
-  }
-  if (place == Place::onRow) {
-    hasRow(position);
-  } else {
-    place_ = place;
-    rowsInBlock_ = 0;
-  }
-  return static_cast<std::uint32_t>(last);
+  return count > 0 ? static_cast<std::uint32_t>(count) : DriverRowset::getNRecords();
 }
 
 }  // namespace tv::odbc

@@ -36,6 +36,8 @@ Source::Source(std::u16string_view connectionString)
   connect(connectionString);
   isOpen_ = true;
   hasLooseTypes_ = text(SQL_DBMS_NAME) == u"SQLite";
+  endsPendingRows_ = number(SQL_MAX_CONCURRENT_ACTIVITIES) == 1 ||
+                     number(SQL_CURSOR_ROLLBACK_BEHAVIOR, SQL_CB_PRESERVE) != SQL_CB_PRESERVE;
 }
 
 // The driver manager mangles a wide connection string on its way to a driver without wide functions,

@@ -13,6 +13,19 @@ namespace tv::odbc {
 
 class Statement;
 
+// Rows that are still to come from a source that doesn't keep them when another statement runs.
+class PendingRows {
+ public:
+  explicit PendingRows(const Statement& statement) : statement(statement) {}
+  // Reads them, unless the next statement is canceled meanwhile. Called with the source locked.
+  virtual void setAsideFor(const Statement& next) noexcept = 0;
+
+  const Statement& statement;
+
+ protected:
+  ~PendingRows() = default;
+};
+
 // An open data source. Not every ODBC driver bears calls from several threads, so that one call runs
 // at a time, and each source has an environment of its own.
 class Source {
@@ -37,6 +50,18 @@ class Source {
   std::u16string text(SQLUSMALLINT information) const;
   SQLUINTEGER number(SQLUSMALLINT information, SQLUINTEGER otherwise = 0) const;
 
+  // Whether another statement may end the rows that one still has to read. Some sources run one at a time;
+  // others keep open rows in a transaction, which ends with the first statement that fails.
+  bool endsPendingRows() const { return endsPendingRows_; }
+
+  // Keeps the calls of other threads out.
+  std::unique_lock<std::recursive_mutex> lock() const { return std::unique_lock(calls_); }
+  // Both with the source locked. The rows are those of the statement that ran last.
+  void addPending(PendingRows& rows) { pending_ = &rows; }
+  void removePending(const PendingRows& rows) {
+    if (pending_ == &rows) pending_ = nullptr;
+  }
+
   bool isOpen() const;
   SQLHANDLE handle() const { return connection_.get(); }
 
@@ -45,14 +70,19 @@ class Source {
 
   void connect(std::u16string_view connectionString);
   bool keepsEveryCharacter() const;
+  void makeWayFor(const Statement& next) {
+    if (pending_ && &pending_->statement != &next) pending_->setAsideFor(next);
+  }
 
   Handle environment_;
   Handle connection_;
   bool isOpen_ = false;
   bool isWide_ = true;
   bool hasLooseTypes_ = false;
-  mutable std::mutex calls_;
+  bool endsPendingRows_ = false;
+  mutable std::recursive_mutex calls_;
   std::set<Statement*> statements_;
+  PendingRows* pending_ = nullptr;
 };
 
 }  // namespace tv::odbc

@@ -23,6 +23,16 @@ class Statement {
 
   Source& source() const { return *source_; }
 
+  // Runs a function that gets the statement's handle and calls ODBC with it; its result is that of a call.
+  // Rows that another statement has open are safe afterwards.
+  template <class Function>
+  SQLRETURN run(const Function& function) {
+    const std::lock_guard sourceLock(source_->calls_);
+    source_->makeWayFor(*this);
+    const std::lock_guard lock(call_);
+    return check(handle_.get() && !isCanceled() ? function(handle_.get()) : SQL_INVALID_HANDLE);
+  }
+
   // Calls a function of ODBC that takes the statement's handle first.
   template <class Function, class... Arguments>
   SQLRETURN call(Function* function, Arguments... arguments) {
@@ -112,12 +122,6 @@ class Statement {
     });
   }
 
-  template <class Function>
-  SQLRETURN run(const Function& function) {
-    const std::lock_guard sourceLock(source_->calls_);
-    const std::lock_guard lock(call_);
-    return check(handle_.get() && !isCanceled() ? function(handle_.get()) : SQL_INVALID_HANDLE);
-  }
   SQLRETURN check(SQLRETURN result);
   void free();
 

@@ -43,10 +43,14 @@ TEST_F(DriverLogon, KeepsItsPropertiesAndMarksPasswords) {
 }
 
 TEST_F(DriverLogon, LateCallsDoNoHarm) {
+  makeTable(u"many", u"n INTEGER");
+  std::u16string rows = u"(0)";
+  for (int i = 1; i < 3000; ++i) rows += u", (0)";
+  run(u"INSERT INTO many VALUES " + rows);
   const Opened opened = open(connectionString());
   DbHandle rowset = 0;
-  expectNoError(
-      driver_->DbExecuteQuery(opened.connection, 3, nullptr, nullptr, u"SELECT 1", {}, rowset, nullptr, &error_));
+  expectNoError(driver_->DbExecuteQuery(opened.connection, 3, nullptr, nullptr, u"SELECT n FROM many", {}, rowset,
+                                        nullptr, &error_));
   ComPtr<IUnknown> object;
   expectNoError(driver_->DbGetNativeConnectionPtr(opened.connection, object.put(), &error_));
   const auto native = query<IOdbcConnection>(object);
@@ -57,7 +61,9 @@ TEST_F(DriverLogon, LateCallsDoNoHarm) {
   EXPECT_EQ(native->get_Handle(&handle), S_OK);
   EXPECT_FALSE(handle);
 
-  EXPECT_NE(move(rowset, DbRead_First), DbErr_NoError);
+  DbErr status = DbErr_NoError;
+  while (status == DbErr_NoError) status = move(rowset, DbRead_Next);
+  EXPECT_NE(status, DbErr_NoMoreRecords);
   EXPECT_EQ(texts(), "The connection is closed.\n");
   std::vector<Owned<DbTableInfo>> tables;
   EXPECT_NE(driver_->DbFetchTableList(opened.connection, nullptr, nullptr, false, tables), DbErr_NoError);

@@ -140,15 +140,16 @@ TEST_F(DriverRowsets, ClosedOnesLockNothing) {
 TEST_F(DriverRowsets, ExpressionsHaveTheirTypes) {
   makeNumbers(2500);
   for (const int count : {1, 999, 1000, 1001, 2500}) {
-    const DbHandle rowset =
-        open(u"SELECT n * 2 AS twice, t FROM numbers WHERE n <= " + toText(std::int64_t{count}) + u" ORDER BY n");
-    EXPECT_EQ(fields(rowset)[0]->valueType, isSqlite() ? QEInt64sValue : QEInt32sValue);
+    const DbHandle rowset = open(u"SELECT n * 0.5 AS half, t, n + n AS \"twice\" FROM numbers WHERE n <= " +
+                                 toText(std::int64_t{count}) + u" ORDER BY n DESC; ");
+    EXPECT_EQ(toUtf8(textOf(fields(rowset)[2]->name)), "twice");
     const std::vector<Row> rows = readAll(rowset);
     ASSERT_EQ(rows.size(), static_cast<std::size_t>(count));
-    EXPECT_EQ(show(rows.back()[0]), (isSqlite() ? "14:" : "3:") + std::to_string(2 * count));
-  }
-  for (const std::u16string with : {u"", u"WITH few AS (SELECT 1) "}) {
-    EXPECT_EQ(show(rows(with + u"SELECT COUNT(*), MAX(t) FROM numbers")[0][0]), "14:2500");
+    EXPECT_EQ(rows.front().size(), 3u);
+    EXPECT_EQ(show(rows.front()[1]), "8:row " + std::to_string(count));
+    Variant twice;
+    EXPECT_EQ(VariantChangeType(&twice, &rows.front()[2], 0, VT_I4), S_OK);
+    EXPECT_EQ(twice.lVal, 2 * count);
   }
   Owned<DbTableInfo> numbers;
   setText(numbers->name, u"numbers");
@@ -156,6 +157,29 @@ TEST_F(DriverRowsets, ExpressionsHaveTheirTypes) {
   Owned<DbFieldInfo> half = expression(u"half", u"CAST(n AS DOUBLE PRECISION)");
   expectNoError(driver_->DbParseExpressionOnServer(connection_, *half, tables, &error_));
   EXPECT_EQ(half->valueType, QENumberValue);
+}
+
+// SQLite tells the type of each value, and none for the column.
+TEST_F(DriverRowsets, ExpressionsOfMixedValues) {
+  if (!isSqlite()) return;
+  struct Case {
+    std::u16string values;
+    std::uint32_t type;
+    std::string shown;  // of the last value
+  };
+  const Case cases[] = {{u"(NULL), (1)", QEInt64sValue, "14:1"},
+                        {u"(10), (12.5)", QENumberValue, "5:12.5"},
+                        {u"(NULL), (x'4142')", QEBlobValue, "8209:AB"},
+                        {u"(1), ('12')", QEStringValue, "8:12"},
+                        {u"(NULL), (NULL)", QEStringValue, "empty"}};
+  for (const auto& [values, type, shown] : cases) {
+    const std::u16string command = u"WITH v(x) AS (VALUES " + values + u") SELECT x, +x FROM v -- a comment";
+    SCOPED_TRACE(toUtf8(command));
+    const DbHandle rowset = open(command);
+    EXPECT_EQ(fields(rowset)[1]->valueType, type);
+    EXPECT_EQ(show(readAll(rowset).back()[1]), shown);
+  }
+  EXPECT_EQ(show(rows(u"PRAGMA encoding")[0][0]), "8:UTF-8");
 }
 
 TEST_F(DriverRowsets, TextsAreComparedWithNumbers) {
@@ -171,32 +195,55 @@ TEST_F(DriverRowsets, TextsAreComparedWithNumbers) {
   EXPECT_EQ(readAll(rowset).size(), 1u);
 }
 
+// As when a parent's rows are read while its children's are, of which one may fail.
 TEST_F(DriverRowsets, SeveralAtATime) {
-  makeNumbers(100);
+  constexpr int count = 5000;
+  makeNumbers(count);
   const DbHandle first = open(u"SELECT n, t FROM numbers ORDER BY n");
   const DbHandle second = open(u"SELECT n, t FROM numbers ORDER BY n DESC");
   ASSERT_EQ(move(first, DbRead_First), DbErr_NoError);
   ASSERT_EQ(move(second, DbRead_First), DbErr_NoError);
-  DbHandle failed = 0;
-  EXPECT_NE(
-      driver_->DbExecuteQuery(connection_, 3, nullptr, nullptr, u"SELECT x FROM nowhere", {}, failed, nullptr, &error_),
-      DbErr_NoError);
-  EXPECT_NE(texts().find("nowhere"), std::string::npos) << texts();
-  for (int i = 2; i <= 100; ++i) {
-    ASSERT_EQ(move(first, DbRead_Next), DbErr_NoError) << texts();
-    ASSERT_EQ(move(second, DbRead_Next), DbErr_NoError) << texts();
+  for (int i = 2; i <= count; ++i) {
+    ASSERT_EQ(move(first, DbRead_Next), DbErr_NoError) << i << texts();
+    ASSERT_EQ(move(second, DbRead_Next), DbErr_NoError) << i << texts();
     ASSERT_EQ(current(first), "row " + std::to_string(i));
-    ASSERT_EQ(current(second), "row " + std::to_string(101 - i));
+    ASSERT_EQ(current(second), "row " + std::to_string(count + 1 - i));
+    if (i % 700 == 0) {
+      DbHandle failed = 0;
+      EXPECT_NE(driver_->DbExecuteQuery(connection_, 3, nullptr, nullptr, u"SELECT x FROM nowhere", {}, failed, nullptr,
+                                        &error_),
+                DbErr_NoError);
+      EXPECT_NE(texts().find("nowhere"), std::string::npos) << texts();
+      EXPECT_EQ(rows(u"SELECT t FROM numbers WHERE n = 7").size(), 1u);
+    }
   }
+  EXPECT_EQ(move(first, DbRead_Next), DbErr_NoMoreRecords);
   driver_->DbCloseRowset(first);
   driver_->DbCloseRowset(second);
 }
 
 TEST_F(DriverRowsets, MaximumOfRecords) {
-  makeNumbers(10);
-  DbQueryOptionsBlock options;
-  options.maximumRecords = 3;
-  EXPECT_EQ(readAll(open(u"SELECT n, t FROM numbers", &options)).size(), 3u);
+  makeNumbers(2500);
+  for (const bool scrolls : {false, true}) {
+    for (const int maximum : {3, 2000, 2500, 9999}) {
+      const int count = std::min(maximum, 2500);
+      DbQueryOptionsBlock options;
+      options.maximumRecords = maximum;
+      options.flags[1] = scrolls;
+      const DbHandle rowset = open(u"SELECT n, t FROM numbers ORDER BY n", &options);
+      for (int i = 1; i <= count; ++i) ASSERT_EQ(move(rowset, DbRead_Next), DbErr_NoError);
+      EXPECT_EQ(current(rowset), "row " + std::to_string(count));
+      EXPECT_EQ(move(rowset, DbRead_Next), DbErr_NoMoreRecords);
+      // There are rows, though they may be gone.
+      const DbErr first = move(rowset, DbRead_First);
+      EXPECT_TRUE(first == DbErr_NoError || (!scrolls && first == DbErr_CannotGoBack)) << first;
+      if (scrolls) {
+        EXPECT_EQ(move(rowset, DbRead_Last), DbErr_NoError);
+        EXPECT_EQ(current(rowset), "row " + std::to_string(count));
+      }
+      driver_->DbCloseRowset(rowset);
+    }
+  }
 }
 
 TEST_F(DriverRowsets, FieldsByName) {

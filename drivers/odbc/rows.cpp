@@ -1,0 +1,193 @@
+#include "odbc/rows.h"
+
+#include <algorithm>
+
+namespace tv::odbc {
+namespace {
+
+constexpr std::int64_t rowsPerFetch = 1000;
+
+}  // namespace
+
+Rows::Rows(std::shared_ptr<Statement> statement, const std::vector<Column>& columns, std::int64_t maximum)
+    : PendingRows(*statement), statement_(std::move(statement)), columns_(columns), maximum_(maximum), block_(columns) {
+  // Where values can't be read again, those that may be long are read only once, and in their order.
+  constexpr SQLUINTEGER readsAgain = SQL_GD_ANY_COLUMN | SQL_GD_ANY_ORDER | SQL_GD_BOUND;
+  Source& source = statement_->source();
+  const bool canReadAgain = (source.number(SQL_GETDATA_EXTENSIONS) & readsAgain) == readsAgain;
+  const auto firstVariable = std::ranges::find_if(columns_, &Column::canBeCut);
+  boundColumns_ = (canReadAgain ? columns_.end() : firstVariable) - columns_.begin();
+
+  statement_->setAttribute(SQL_ATTR_ROW_STATUS_PTR, &rowState_);
+  hasOffset_ = statement_->trySetAttribute(SQL_ATTR_ROW_BIND_OFFSET_PTR, reinterpret_cast<SQLULEN>(&offset_));
+  const auto lock = source.lock();
+  if (source.endsPendingRows()) source.addPending(*this);
+}
+
+Rows::~Rows() {
+  const auto lock = statement_->source().lock();
+  statement_->source().removePending(*this);
+}
+
+void Rows::keepAll(bool keeps) {
+  const auto lock = statement_->source().lock();
+  const bool hasFirstRows = block_.first() == 1;
+  if (!keeps && !hasFirstRows) keepBlock();
+  keepsAll_ = keeps;
+}
+
+bool Rows::goTo(std::int64_t number) {
+  if (!block_.contains(number)) {
+    const auto lock = statement_->source().lock();
+    while (!block_.contains(number)) {
+      if (file_ && file_->contains(number)) {
+        keepBlock();
+        file_->load(number, block_);
+        isKept_ = true;
+      } else if (!hasEnded_) {
+        fetchOn();
+      } else if (failure_) {
+        throw *failure_;
+      } else {
+        return false;
+      }
+    }
+  }
+  number_ = number;
+  row_ = block_.row(number);
+  return true;
+}
+
+bool Rows::isGone(std::int64_t number) const {
+  const auto lock = statement_->source().lock();
+  return number <= fetched_ && !block_.contains(number) && !(file_ && file_->contains(number));
+}
+
+std::int64_t Rows::count() {
+  while (goTo(fetched_ + 1)) {
+  }
+  return fetched_;
+}
+
+std::optional<std::string_view> Rows::value(std::size_t column) {
+  if (columns_[column].isNull(row_)) return std::nullopt;
+  if (!columns_[column].isCut(row_)) return columns_[column].cell(row_);
+  const auto lock = statement_->source().lock();
+  if (const std::string* known = block_.longValue(number_, column)) return *known;
+  return block_.addLongValue(number_, column, columns_[column].readWhole(*statement_).value_or(std::string()));
+}
+
+void Rows::fetchOn() {
+  const bool canGrow = block_.end() == fetched_ + 1 && !block_.isFull() && !isKept_ && !hasUnreadValues_;
+  if (!canGrow) {
+    keepBlock();
+    block_.restart(fetched_ + 1);
+    isKept_ = false;
+  }
+  fetch(block_, rowsAtOnce_);
+  rowsAtOnce_ = std::min(4 * rowsAtOnce_, rowsPerFetch);  // the first rows don't wait for many others
+  if (keepsAll_) readLongValues(block_);
+}
+
+void Rows::fetch(RowBlock& block, std::int64_t count) {
+  const std::int64_t end = fetched_ + std::min(hasOffset_ ? count : 1, maximum_ - fetched_);
+  hasUnreadValues_ = false;
+  try {
+    bind(hasOffset_ ? block.spareRow() : block.next());
+    // All of a row but what stands beside its cells.
+    bool isRowThere = false;
+    const auto fetchRows = [&](SQLHSTMT handle) -> SQLRETURN {
+      while (fetched_ < end && !block.isFull()) {
+        if (statement_->isCanceled()) return SQL_ERROR;
+        offset_ = block.next() - boundRow_;
+        const SQLRETURN result = SQLFetch(handle);
+        if (!SQL_SUCCEEDED(result)) return result;
+        if (rowState_ == SQL_ROW_ERROR) return SQL_ERROR;
+        isRowThere = !hasWholeRow(block.next());
+        if (isRowThere) break;
+        block.add();
+        ++fetched_;
+      }
+      return SQL_SUCCESS;
+    };
+    if (fetched_ == end || statement_->run(fetchRows) == SQL_NO_DATA) return endReading();
+    if (!isRowThere) return;
+    for (std::size_t i = boundColumns_; i < columns_.size(); ++i) {
+      std::optional<std::string> value = columns_[i].readWhole(*statement_);
+      if (!columns_[i].write(block.next(), value)) block.addLongValue(block.end(), i, std::move(*value));
+    }
+    hasUnreadValues_ = true;
+    block.add();
+    ++fetched_;
+  } catch (const DriverError& error) {
+    fail(error);
+  }
+}
+
+bool Rows::hasWholeRow(const std::byte* row) const {
+  if (boundColumns_ < columns_.size()) return false;
+  return std::ranges::none_of(columns_, [&](const Column& column) { return column.isCut(row); });
+}
+
+void Rows::bind(std::byte* row) {
+  if (boundRow_ == row) return;
+  for (std::size_t i = 0; i < boundColumns_; ++i) columns_[i].bind(*statement_, row);
+  boundRow_ = row;
+}
+
+void Rows::endReading() {
+  hasEnded_ = true;
+  statement_->source().removePending(*this);
+  statement_->closeCursor();  // so that it locks nothing
+}
+
+void Rows::fail(const DriverError& error) {
+  failure_ = error;
+  hasEnded_ = true;
+  statement_->source().removePending(*this);
+}
+
+void Rows::readLongValues(RowBlock& block) {
+  if (!hasUnreadValues_) return;
+  const std::int64_t number = block.end() - 1;
+  for (std::size_t i = 0; i < boundColumns_; ++i) {
+    const bool isUnread = columns_[i].isCut(block.row(number)) && !block.longValue(number, i);
+    if (isUnread) block.addLongValue(number, i, columns_[i].readWhole(*statement_).value_or(std::string()));
+  }
+  hasUnreadValues_ = false;
+}
+
+void Rows::keepBlock() {
+  if (!keepsAll_ || isKept_) return;
+  readLongValues(block_);
+  save(block_);
+  isKept_ = true;
+}
+
+void Rows::save(const RowBlock& block) {
+  if (block.first() == block.end()) return;
+  if (!file_) file_.emplace();
+  file_->add(block);
+}
+
+void Rows::setAsideFor(const Statement& next) noexcept {
+  try {
+    readLongValues(block_);
+    keepBlock();
+    RowBlock rest(columns_);
+    while (!hasEnded_ && !next.isCanceled()) {
+      rest.restart(fetched_ + 1);
+      while (!hasEnded_ && !rest.isFull()) {
+        fetch(rest, maximum_);
+        readLongValues(rest);
+      }
+      save(rest);
+    }
+  } catch (const DriverError& error) {
+    fail(error);
+  } catch (const std::exception&) {
+    fail({DbErr_OutOfMemory, u""});
+  }
+}
+
+}  // namespace tv::odbc

@@ -1,0 +1,73 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string_view>
+#include <vector>
+
+#include "odbc/row_file.h"
+
+namespace tv::odbc {
+
+// The rows of an executed statement, numbered from 1. They are fetched forward in blocks, of which the last
+// one stays in memory. Rows that the source wouldn't keep while another statement runs are read to a file
+// before, on the other statement's thread.
+class Rows final : private PendingRows {
+ public:
+  // There are no rows behind the maximum.
+  Rows(std::shared_ptr<Statement> statement, const std::vector<Column>& columns, std::int64_t maximum);
+  ~Rows();
+
+  // Whether the rows from the current block on can be gone back to, however many follow.
+  void keepAll(bool keeps);
+
+  // Makes a row the current one; false behind the last.
+  bool goTo(std::int64_t number);
+  bool isGone(std::int64_t number) const;
+  // Reads them all, and returns the last one's number.
+  std::int64_t count();
+
+  // Of the current row; none for a null. Valid until another row is current.
+  std::optional<std::string_view> value(std::size_t column);
+
+ private:
+  void setAsideFor(const Statement& next) noexcept override;
+
+  void fetchOn();
+  // Adds a row at least, and up to the count, unless the rows have ended.
+  void fetch(RowBlock& block, std::int64_t count);
+  bool hasWholeRow(const std::byte* row) const;
+  void bind(std::byte* row);
+  void endReading();
+  void fail(const DriverError& error);
+  void readLongValues(RowBlock& block);
+  void save(const RowBlock& block);
+  void keepBlock();
+
+  const std::shared_ptr<Statement> statement_;
+  const std::vector<Column>& columns_;
+  const std::int64_t maximum_;
+  std::size_t boundColumns_ = 0;  // those behind them are read one by one
+
+  // What another thread sets aside is locked by the source. The block's rows themselves don't change.
+  RowBlock block_;
+  std::int64_t rowsAtOnce_ = 1;
+  const std::byte* row_ = nullptr;  // the current one
+  std::int64_t number_ = 0;
+  bool keepsAll_ = false;
+  bool isKept_ = false;  // the block
+
+  // Where the source writes the next row: at an offset from the one that was bound, if it knows of that.
+  std::byte* boundRow_ = nullptr;
+  SQLULEN offset_ = 0;
+  bool hasOffset_ = false;
+  SQLUSMALLINT rowState_ = SQL_ROW_SUCCESS;
+
+  std::int64_t fetched_ = 0;
+  bool hasUnreadValues_ = false;  // the row that was fetched last, beside its cells
+  bool hasEnded_ = false;
+  std::optional<DriverError> failure_;  // that ended the rows
+  std::optional<RowFile> file_;
+};
+
+}  // namespace tv::odbc
