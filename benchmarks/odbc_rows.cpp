@@ -126,7 +126,7 @@ Variant decimal(std::int64_t number) {
   return Variant(value);
 }
 
-constexpr std::size_t rowsPerBlock = 50;
+constexpr std::size_t rowsPerBlock = 500;
 
 template <class T>
 struct BoundColumn {

@@ -43,6 +43,15 @@ Pattern orNone(const std::u16string& name) { return orAny(name); }
 
 std::u16string textOr(std::optional<std::u16string> text) { return std::move(text).value_or(std::u16string()); }
 
+// Whether the source gave a table for the name, and not only for its pattern.
+bool isOf(const TableName& wanted, const TableName& found) {
+  const auto matches = [](const std::u16string& name, const std::u16string& other) {
+    return name.empty() || equalNoCase(name, other);
+  };
+  return matches(wanted.catalog, found.catalog) && matches(wanted.schema, found.schema) &&
+         matches(wanted.name, found.name);
+}
+
 // The record owns each text as soon as it is made.
 void setTexts(char16_t**& list, std::uint32_t& count, const std::vector<std::u16string>& texts) {
   if (texts.empty()) return;
@@ -111,25 +120,26 @@ std::vector<std::u16string> Catalogue::schemas() const {
 
 std::vector<Owned<DbTableInfo>> Catalogue::tables(const DbFetchTableOptions* options, const DbNameList* qualifier,
                                                   bool onlyDirect) const {
-  Wanted wanted;
   std::vector<std::u16string> path;
   for (const DbNameList* level = qualifier; level; level = level->parent) {
-    path.insert(path.begin(), escaped(textOf(level->name)));
+    path.emplace(path.begin(), textOf(level->name));
   }
   if (onlyDirect && path.size() < std::size_t{levels_.hasCatalogs} + levels_.hasSchemas) return {};
+  Wanted wanted;
+  if (levels_.hasCatalogs && !path.empty()) {
+    wanted.name.catalog = path.front();
+    path.erase(path.begin());
+  }
+  if (!path.empty()) wanted.name.schema = path.front();
+  wanted.pattern = patternOf(wanted.name);
   if (options) {
     wanted.pattern.name = textOf(options->tableNamePattern);
-    wanted.pattern.schema = textOf(options->ownerNamePattern);
+    if (wanted.name.schema.empty()) wanted.pattern.schema = textOf(options->ownerNamePattern);
     wanted.maximum = options->maximumTables;
     for (std::size_t i = 0; i < std::size(options->includeType); ++i) {
       wanted.includesType[i + 1] = options->includeType[i] == 1;
     }
   }
-  if (levels_.hasCatalogs && !path.empty()) {
-    wanted.pattern.catalog = path.front();
-    path.erase(path.begin());
-  }
-  if (!path.empty()) wanted.pattern.schema = path.front();
 
   std::vector<Owned<DbTableInfo>> result;
   listTables(wanted, result);
@@ -161,9 +171,8 @@ void Catalogue::listTables(const Wanted& wanted, std::vector<Owned<DbTableInfo>>
   statement.callWithTexts(SQLTablesW, SQLTables, orAny(wanted.pattern.catalog), orAny(wanted.pattern.schema),
                           orAny(wanted.pattern.name), Pattern(types));
   while ((!wanted.maximum || tables.size() < wanted.maximum) && statement.fetch()) {
-    TableName table{textOr(statement.text(1)), textOr(statement.text(2)), textOr(statement.text(3))};
-    if (!levels_.hasCatalogs) table.catalog.clear();
-    if (!levels_.hasSchemas) table.schema.clear();
+    const TableName table = readName(statement, 1);
+    if (!isOf(wanted.name, table)) continue;
     const TableType type = tableTypeOf(textOr(statement.text(4)));
     tables.push_back(describe(table, type, textOr(statement.text(5))));
   }
@@ -174,26 +183,39 @@ void Catalogue::listProcedures(const Wanted& wanted, std::vector<Owned<DbTableIn
   if (!hasProcedures_ || !wanted.includesType[storedProcedure]) return;
   const std::vector<std::u16string> userSchemas = levels_.hasSchemas ? schemas() : std::vector<std::u16string>();
   Statement statement(source_);
-  statement.callWithTexts(SQLProceduresW, SQLProcedures, orAny(wanted.pattern.catalog), orAny(wanted.pattern.schema),
+  statement.callWithTexts(SQLProceduresW, SQLProcedures, orAny(wanted.name.catalog), orAny(wanted.pattern.schema),
                           orAny(wanted.pattern.name));
   std::set<std::u16string> known;
   while ((!wanted.maximum || tables.size() < wanted.maximum) && statement.fetch()) {
-    TableName procedure{textOr(statement.text(1)), textOr(statement.text(2)), textOr(statement.text(3))};
+    const TableName procedure = readName(statement, 1);
+    if (!isOf(wanted.name, procedure)) continue;
     if (levels_.hasSchemas && !std::ranges::count(userSchemas, procedure.schema)) continue;
     const bool isOverload = !known.insert(procedure.qualifiedName()).second;
     if (!isOverload) tables.push_back(describe(procedure, storedProcedure, textOr(statement.text(7))));
   }
 }
 
-std::u16string Catalogue::escaped(std::u16string_view name) const {
+TableName Catalogue::readName(Statement& statement, SQLUSMALLINT column) const {
+  TableName name{textOr(statement.text(column)), textOr(statement.text(column + 1)),
+                 textOr(statement.text(column + 2))};
+  if (!levels_.hasCatalogs) name.catalog.clear();
+  if (!levels_.hasSchemas) name.schema.clear();
+  return name;
+}
+
+// Sources differ in how they take the escape character itself, so that any character may stand for it.
+std::u16string Catalogue::patternOf(std::u16string_view name) const {
   std::u16string result;
   for (const char16_t character : name) {
-    const bool isSpecial =
-        character == u'_' || character == u'%' || patternEscape_ == std::u16string_view(&character, 1);
-    if (isSpecial) result += patternEscape_;
-    result += character;
+    const bool isEscape = patternEscape_ == std::u16string_view(&character, 1);
+    if (character == u'_' || character == u'%') result += patternEscape_;
+    result += isEscape ? u'_' : character;
   }
   return result;
+}
+
+TableName Catalogue::patternOf(const TableName& name) const {
+  return {patternOf(name.catalog), patternOf(name.schema), patternOf(name.name)};
 }
 
 std::optional<Owned<DbTableInfo>> Catalogue::findTable(std::u16string_view name, std::uint32_t type) const {
@@ -201,7 +223,8 @@ std::optional<Owned<DbTableInfo>> Catalogue::findTable(std::u16string_view name,
   for (const TableName& table : {TableName::parse(name, levels_), TableName{{}, {}, std::u16string(name)}}) {
     if (table.name.empty()) continue;  // which would stand for any
     Wanted wanted;
-    wanted.pattern = {escaped(table.catalog), escaped(table.schema), escaped(table.name)};
+    wanted.name = table;
+    wanted.pattern = patternOf(table);
     for (std::size_t i = 1; i < std::size(wanted.includesType); ++i) wanted.includesType[i] = type == 0 || type == i;
     std::vector<Owned<DbTableInfo>> found;
     listTables(wanted, found);
@@ -213,19 +236,21 @@ std::optional<Owned<DbTableInfo>> Catalogue::findTable(std::u16string_view name,
 
 std::vector<Catalogue::Column> Catalogue::columns(const DbTableInfo& table) const {
   const TableName name = TableName::of(table, levels_);
-  const std::u16string catalog = escaped(name.catalog), schema = escaped(name.schema), pattern = escaped(name.name);
+  const TableName pattern = patternOf(name);  // but there is none for a catalogue
   const bool isProcedure = table.tableType == storedProcedure;
   Statement statement(source_);
   if (isProcedure) {
-    statement.callWithTexts(SQLProcedureColumnsW, SQLProcedureColumns, orAny(catalog), orAny(schema), Pattern(pattern),
-                            Pattern());
+    statement.callWithTexts(SQLProcedureColumnsW, SQLProcedureColumns, orAny(name.catalog), orAny(pattern.schema),
+                            Pattern(pattern.name), Pattern());
   } else {
-    statement.callWithTexts(SQLColumnsW, SQLColumns, orAny(catalog), orAny(schema), Pattern(pattern), Pattern());
+    statement.callWithTexts(SQLColumnsW, SQLColumns, orAny(name.catalog), orAny(pattern.schema), Pattern(pattern.name),
+                            Pattern());
   }
 
   std::vector<Column> result;
   std::int64_t lastOrdinal = -1;
   while (statement.fetch()) {
+    if (!isOf(name, readName(statement, 1))) continue;
     Column column;
     SQLUSMALLINT next = 4;
     column.name = textOr(statement.text(next++));
@@ -280,20 +305,12 @@ std::vector<Owned<DbParameterInfo>> Catalogue::parameters(const DbTableInfo& tab
   return result;
 }
 
-std::vector<Owned<DbIndexInfo>> Catalogue::indexes(const DbTableInfo& table) const {
-  struct Index {
-    std::u16string name;
-    bool isUnique = true;
-    std::vector<std::u16string> columns{};
-  };
-  checkIsReadable(source_);
-  const TableName name = TableName::of(table, levels_);
-
+std::vector<Catalogue::Index> Catalogue::indexes(const TableName& table) const {
   Index primaryKey{u"PRIMARY KEY"};
   {
     Statement statement(source_);
-    statement.callWithTexts(SQLPrimaryKeysW, SQLPrimaryKeys, orNone(name.catalog), orNone(name.schema),
-                            orNone(name.name));
+    statement.callWithTexts(SQLPrimaryKeysW, SQLPrimaryKeys, orNone(table.catalog), orNone(table.schema),
+                            orNone(table.name));
     while (statement.fetch()) {
       primaryKey.columns.push_back(textOr(statement.text(4)));
       const std::u16string keyName = textOr(statement.text(6));
@@ -304,28 +321,37 @@ std::vector<Owned<DbIndexInfo>> Catalogue::indexes(const DbTableInfo& table) con
   std::vector<Index> indexes;
   {
     Statement statement(source_);
-    statement.callWithTexts(SQLStatisticsW, SQLStatistics, orNone(name.catalog), orNone(name.schema), orNone(name.name),
-                            SQL_INDEX_ALL, SQL_QUICK);
+    statement.callWithTexts(SQLStatisticsW, SQLStatistics, orNone(table.catalog), orNone(table.schema),
+                            orNone(table.name), SQL_INDEX_ALL, SQL_QUICK);
     while (statement.fetch()) {
       const bool isUnique = statement.number(4) == SQL_FALSE;
       std::u16string indexName = textOr(statement.text(6));
       if (statement.number(7) == SQL_TABLE_STAT) continue;
       const bool isNext = statement.number(8) == 1 || indexes.empty() || indexes.back().name != indexName;
-      if (isNext) indexes.push_back({std::move(indexName), isUnique, {}});
+      if (isNext) indexes.push_back({std::move(indexName), isUnique});
       indexes.back().columns.push_back(textOr(statement.text(9)));
     }
   }
 
-  const auto isPrimaryKey = [&](const Index& index) { return index.isUnique && index.columns == primaryKey.columns; };
-  if (!primaryKey.columns.empty() && std::ranges::none_of(indexes, isPrimaryKey)) {
+  // Some sources give the key's columns in the order of the table, and all those of its index in their own.
+  for (Index& index : indexes) {
+    index.isPrimaryKey = index.isUnique && std::ranges::is_permutation(index.columns, primaryKey.columns);
+  }
+  if (!primaryKey.columns.empty() && std::ranges::none_of(indexes, &Index::isPrimaryKey)) {
+    primaryKey.isPrimaryKey = true;
     indexes.insert(indexes.begin(), primaryKey);
   }
+  return indexes;
+}
+
+std::vector<Owned<DbIndexInfo>> Catalogue::indexes(const DbTableInfo& table) const {
+  checkIsReadable(source_);
   std::vector<Owned<DbIndexInfo>> result;
-  for (const Index& index : indexes) {
+  for (const Index& index : indexes(TableName::of(table, levels_))) {
     Owned<DbIndexInfo>& info = result.emplace_back();
     setText(info->name, index.name);
     setTexts(info->fieldNames, info->fieldCount, index.columns);
-    info->isPrimaryKey = isPrimaryKey(index);
+    info->isPrimaryKey = index.isPrimaryKey;
     info->hasUniqueValues = index.isUnique;
   }
   return result;
@@ -336,8 +362,8 @@ std::vector<Owned<DbForeignKeyInfo>> Catalogue::foreignKeys(const DbTableInfo* p
   struct Key {
     std::u16string primaryKeyName;
     std::u16string foreignKeyName;
-    std::u16string primaryKeyTable;
-    std::u16string foreignKeyTable;
+    TableName primaryKeyTable;
+    TableName foreignKeyTable;
     std::vector<std::u16string> primaryKeyColumns;
     std::vector<std::u16string> foreignKeyColumns;
   };
@@ -350,18 +376,11 @@ std::vector<Owned<DbForeignKeyInfo>> Catalogue::foreignKeys(const DbTableInfo* p
                           orNone(primary.name), orNone(foreign.catalog), orNone(foreign.schema), orNone(foreign.name));
 
   std::vector<Key> keys;
-  const auto readTable = [&](SQLUSMALLINT column) {
-    TableName table{textOr(statement.text(column)), textOr(statement.text(column + 1)),
-                    textOr(statement.text(column + 2))};
-    if (!levels_.hasCatalogs) table.catalog.clear();
-    if (!levels_.hasSchemas) table.schema.clear();
-    return table.qualifiedName();
-  };
   while (statement.fetch()) {
     Key row;
-    row.primaryKeyTable = readTable(1);
+    row.primaryKeyTable = readName(statement, 1);
     std::u16string primaryKeyColumn = textOr(statement.text(4));
-    row.foreignKeyTable = readTable(5);
+    row.foreignKeyTable = readName(statement, 5);
     std::u16string foreignKeyColumn = textOr(statement.text(8));
     const bool isFirstColumn = statement.number(9) == 1;
     row.foreignKeyName = textOr(statement.text(12));
@@ -381,6 +400,15 @@ std::vector<Owned<DbForeignKeyInfo>> Catalogue::foreignKeys(const DbTableInfo* p
     key->foreignKeyColumns.push_back(std::move(foreignKeyColumn));
   }
 
+  // To SQLite, a key that names no columns of the other table means that one's primary key.
+  for (Key& key : keys) {
+    if (!key.primaryKeyColumns.front().empty()) continue;
+    const std::vector<Index> indexes = this->indexes(key.primaryKeyTable);
+    const auto primaryKey = std::ranges::find_if(indexes, &Index::isPrimaryKey);
+    key.primaryKeyColumns = primaryKey == indexes.end() ? std::vector<std::u16string>() : primaryKey->columns;
+  }
+  std::erase_if(keys, [](const Key& key) { return key.primaryKeyColumns.size() != key.foreignKeyColumns.size(); });
+
   constexpr std::uint32_t innerJoin = 1;
   constexpr std::uint32_t equalLink = 4;
   std::vector<Owned<DbForeignKeyInfo>> result;
@@ -391,8 +419,8 @@ std::vector<Owned<DbForeignKeyInfo>> Catalogue::foreignKeys(const DbTableInfo* p
     info->preferredJoinType = innerJoin;
     info->preferredLinkOperator = equalLink;
     DbForeignKeyColumns& columns = *info->columns;
-    setText(columns.primaryKeyTable, key.primaryKeyTable);
-    setText(columns.foreignKeyTable, key.foreignKeyTable);
+    setText(columns.primaryKeyTable, key.primaryKeyTable.qualifiedName());
+    setText(columns.foreignKeyTable, key.foreignKeyTable.qualifiedName());
     std::uint32_t count = 0;
     setTexts(columns.foreignKeyColumns, count, key.foreignKeyColumns);
     setTexts(columns.primaryKeyColumns, columns.columnCount, key.primaryKeyColumns);

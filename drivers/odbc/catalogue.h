@@ -4,7 +4,7 @@
 #include <optional>
 #include <vector>
 
-#include "odbc/source.h"
+#include "odbc/statement.h"
 #include "odbc/table_name.h"
 #include "odbc/value_types.h"
 
@@ -39,12 +39,20 @@ class Catalogue {
                                                    const DbTableInfo* foreignKeyTable) const;
 
  private:
+  // Empty parts stand for any.
   struct Wanted {
-    TableName pattern;  // an empty part stands for any
+    TableName name;
+    TableName pattern;  // for which the source may give more than the name
     std::uint32_t maximum = 0;
     bool includesType[7] = {false, true, true, true, true, true, true};
   };
 
+  struct Index {
+    std::u16string name;
+    bool isUnique = true;
+    bool isPrimaryKey = false;
+    std::vector<std::u16string> columns{};
+  };
   struct Column {
     std::u16string name;
     std::int64_t kind = SQL_RESULT_COL;  // or what a procedure takes the column for
@@ -54,11 +62,14 @@ class Catalogue {
   };
 
   std::vector<Column> columns(const DbTableInfo& table) const;
+  std::vector<Index> indexes(const TableName& table) const;
   void listTables(const Wanted& wanted, std::vector<Owned<DbTableInfo>>& tables) const;
   void listProcedures(const Wanted& wanted, std::vector<Owned<DbTableInfo>>& tables) const;
   std::u16string tableTypes(const Wanted& wanted) const;
   std::vector<std::u16string> schemas() const;
-  std::u16string escaped(std::u16string_view name) const;
+  TableName readName(Statement& statement, SQLUSMALLINT column) const;
+  std::u16string patternOf(std::u16string_view name) const;
+  TableName patternOf(const TableName& name) const;
 
   const std::shared_ptr<Source> source_;
   TableLevels levels_;

@@ -117,6 +117,39 @@ TEST_F(DriverCatalogue, ListsForeignKeys) {
   EXPECT_EQ(described, (std::vector<std::string>{"customer -> id ", "region code -> region code "}));
 }
 
+TEST_F(DriverCatalogue, KeysInAnotherOrderThanTheTable) {
+  makeTable(u"places", u"town INTEGER, country INTEGER, PRIMARY KEY (country, town)");
+  // What a key refers to may be left out.
+  makeTable(u"offices", u"country INTEGER, town INTEGER, FOREIGN KEY (country, town) REFERENCES places" +
+                            std::u16string(isSqlite() ? u"" : u" (country, town)"));
+  const Owned<DbTableInfo> places = table(u"places");
+  std::vector<Owned<DbIndexInfo>> indexes;
+  expectNoError(driver_->DbFetchTableIndexes(connection_, *places, indexes, &error_));
+  ASSERT_EQ(indexes.size(), 1u);
+  EXPECT_EQ(names(indexes[0]->fieldNames, indexes[0]->fieldCount), "country town ");
+  EXPECT_TRUE(indexes[0]->isPrimaryKey);
+
+  std::vector<Owned<DbForeignKeyInfo>> keys;
+  expectNoError(driver_->DbGetForeignKeyInfo(connection_, places.get(), nullptr, keys, &error_));
+  ASSERT_EQ(keys.size(), 1u);
+  const DbForeignKeyColumns& columns = *keys[0]->columns;
+  EXPECT_EQ(names(columns.primaryKeyColumns, columns.columnCount), "country town ");
+  EXPECT_EQ(names(columns.foreignKeyColumns, columns.columnCount), "country town ");
+}
+
+// Where the source looks for patterns, a name stands for itself only.
+TEST_F(DriverCatalogue, TablesWithPatternsForNames) {
+  const std::u16string names[] = {u"a\\b", u"a_b", u"a%b", u"a\\_b", u"axb", u"a\\\\b", u"ab\\"};
+  for (const std::u16string& name : names) makeTable(u"\"" + name + u"\"", u"\"of " + name + u"\" INTEGER");
+  for (const std::u16string& name : names) {
+    SCOPED_TRACE(toUtf8(name));
+    std::vector<Owned<DbFieldInfo>> fields;
+    expectNoError(driver_->DbFetchTableFields(connection_, *table(name), 0, nullptr, nullptr, fields, &error_));
+    ASSERT_EQ(fields.size(), 1u);
+    EXPECT_EQ(toUtf8(textOf(fields[0]->name)), "of " + toUtf8(name));
+  }
+}
+
 TEST_F(DriverCatalogue, OneTableNameInTwoSchemas) {
   if (isSqlite()) return;  // it has none
   run(u"CREATE SCHEMA \"second.one\" CREATE TABLE customers (id INTEGER)");
