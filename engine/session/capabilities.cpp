@@ -143,15 +143,4 @@ void addSavedCapabilities(CQEProperties& properties, IQTVPropertyBag& saved) {
       if (isLateComer(capability) == lateComers) add(properties, capability, savedValue(capability, saved));
 }
 
-bool ReadBoolConnectionPropertyById(IQEConnection* connection, std::uint32_t nameId, bool defaultValue) {
-  ComPtr<IQEProperties> properties;
-  ComPtr<IQEProperty> property;
-  Variant value;
-  if (!connection || FAILED(connection->get_Properties(properties.put())) ||
-      FAILED(properties->get_Item(Variant(loadMessage(nameId)), property.put())) ||
-      FAILED(property->get_Value(&value)) || FAILED(VariantChangeType(&value, &value, 0, VT_BOOL)))
-    return defaultValue;
-  return value.boolVal != VARIANT_FALSE;
-}
-
 }  // namespace tv

@@ -18,13 +18,4 @@ void addCapabilities(CQEProperties& properties, bool isOpen, const AskDriver& as
 // All of them as a report last saw them.
 void addSavedCapabilities(CQEProperties& properties, IQTVPropertyBag& saved);
 
-// The value of a property of any connection.
-bool ReadBoolConnectionPropertyById(IQEConnection* connection, std::uint32_t nameId, bool defaultValue = false);
-
-namespace capability {
-inline constexpr std::uint32_t canConnectAsync = 216;
-inline constexpr std::uint32_t expressionsSupported = 140;
-inline constexpr std::uint32_t canHandleParameterizedCommand = 1013;
-}  // namespace capability
-
 }  // namespace tv

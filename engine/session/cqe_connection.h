@@ -14,8 +14,8 @@
 #include "core/cqe_properties.h"
 #include "core/object_base.h"
 #include "driver/db_dll.h"
+#include "session/driver_table_source.h"
 #include "session/tables/cqe_parameters.h"
-#include "session/tables/table_source.h"
 
 namespace tv {
 
@@ -26,7 +26,8 @@ class CQETables;
 
 // A data source described by its driver and its logon properties and, once open, the driver's logon to
 // it.
-class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_IQEConnectionEvents>> {
+class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_IQEConnectionEvents>>,
+                            public TableConnection {
  public:
   explicit CQEConnection(CQESession& session);
   ~CQEConnection() override;
@@ -111,18 +112,20 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
   // The driver object and the logon that calls for this connection go through; null and 0 without one.
   const std::shared_ptr<DbDll>& dbDll() const { return dbDll_; }
   DbHandle logonHandle() const { return dllServerHandle_; }
-  bool isOpenNow();  // looks whether a pending logon is done
 
-  TableSource& tableSource() { return tableSource_; }
+  // ---- For its tables and expressions ----
+  IQEConnection& publicConnection() override { return *this; }
+  const SessionLink& sessionLink() const override { return EngineTreeObject::sessionLink(); }
+  QEConnectedObject& treeNode() override { return *this; }
+  TableSource& tableSource() override { return tableSource_; }
+  bool isOpenNow() override;
+  void addTable(CQETable* table) override { boundTables_.insert(table); }
+  void removeTable(CQETable* table) override { boundTables_.erase(table); }
+  void removeFromTables(CQETable* table) override;
+  void forgetExpressionField(CQEExpressionField* field) override;
+
   CQETables& tables();
-  // Every table that was made for this connection, whether hosts find it among its tables or not. From here
-  // on the table keeps the connection.
-  void addTable(CQETable* table);
-  void removeTable(CQETable* table) { boundTables_.erase(table); }
-  void removeFromTables(CQETable* table);
   void moveTablesTo(CQEConnection& other);
-
-  void forgetExpressionField(CQEExpressionField* field);
 
  private:
   void cleanUp() override { Close(); }
@@ -187,7 +190,7 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
   ComPtr<CQEParameters> parameters_;  // made when first asked for
   QEChangeTypeEnum parameterChanges_ = QEChange_None;
 
-  TableSource tableSource_{*this};
+  DriverTableSource tableSource_{*this};
   CQETables* tables_ = nullptr;  // made when first asked for; a child in the object tree
   std::unordered_set<CQETable*> boundTables_;
 };

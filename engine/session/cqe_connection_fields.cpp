@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "core/connection_properties.h"
 #include "core/getters.h"
 #include "core/messages.h"
-#include "session/capabilities.h"
 #include "session/cqe_connection.h"
 #include "session/tables/cqe_expression_field.h"
 #include "session/tables/cqe_foreign_key_info.h"

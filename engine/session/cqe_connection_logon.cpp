@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
+#include "core/connection_properties.h"
 #include "core/driver_values.h"
 #include "core/messages.h"
 #include "core/variants.h"
-#include "session/capabilities.h"
 #include "session/cqe_connection.h"
 #include "session/cqe_session.h"
 

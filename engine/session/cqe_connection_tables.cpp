@@ -35,11 +35,6 @@ HRESULT CQEConnection::MakeTable(BSTR name, BSTR description, BSTR qualifiedName
   });
 }
 
-void CQEConnection::addTable(CQETable* table) {
-  boundTables_.insert(table);
-  table->keepParent(*this);
-}
-
 void CQEConnection::removeFromTables(CQETable* table) {
   if (tables_) tables_->removeObject(table);
 }

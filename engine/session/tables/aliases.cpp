@@ -32,4 +32,11 @@ std::u16string MakeValidTableAlias(std::u16string alias) {
   return alias;
 }
 
+void makeValidAlias(TableSource& source, DbTableInfo& table, const std::u16string& text) {
+  if (text.empty()) return;
+  setText(table.alias, text);
+  const auto wanted = source.checkAlias(table);
+  if (wanted != text) setText(table.alias, wanted ? *wanted : MakeValidTableAlias(text));
+}
+
 }  // namespace tv

@@ -24,20 +24,13 @@ HRESULT CQEDatabaseField::get_IsConstant(VARIANT_BOOL* isConstant) {
   return isConstant ? table_.get_IsFlat(isConstant) : report(E_POINTER);
 }
 
-HRESULT CQEDatabaseField::get_FullName(BSTR* name) {
-  return method([&] {
-    const std::u16string alias = ask(&table_, &IQETable::get_Alias);
-    return getter(name, alias.empty() ? field_.name : alias + u'.' + field_.name);
-  });
-}
-
 HRESULT CQEDatabaseField::Update(IQEDatabaseField* field, QEChangeTypeEnum* change) {
   if (!field || !change) return report(E_POINTER);
   return method([&] {
     FieldDescription current = describe(field);
-    current.canBeProcessedOnServer = field_.canBeProcessedOnServer;
-    *change = changeBetween(field_, current);
-    field_ = std::move(current);
+    current.canBeProcessedOnServer = description_.canBeProcessedOnServer;
+    *change = changeBetween(description_, current);
+    description_ = std::move(current);
   });
 }
 

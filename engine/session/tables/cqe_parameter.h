@@ -2,91 +2,86 @@
 
 #include <tvqe/tables.h>
 
-#include "core/object_base.h"
 #include "core/parameter_description.h"
+#include "session/tables/described_field.h"
 
 namespace tv {
 
 // A parameter of a table, which is then its parent in the object tree, or of a connection.
-class CQEParameter final : public EngineTreeObject<IQEParameter> {
+class CQEParameter final : public DescribedField<EngineTreeObject<IQEParameter>, ParameterDescription> {
  public:
   explicit CQEParameter(SessionLink session, ParameterDescription parameter = {}, IQETable* table = nullptr)
-      : EngineTreeObject(std::move(session)), parameter_(std::move(parameter)), table_(table) {}
+      : DescribedField(std::move(session), std::move(parameter)), table_(table) {}
+  CQEParameter(SessionLink session, IQETable& table, ParameterDescription parameter)
+      : CQEParameter(std::move(session), std::move(parameter), &table) {}
 
-  HRESULT get_Name(BSTR* name) override { return getter(name, parameter_.name); }
-  HRESULT get_Description(BSTR* description) override { return getter(description, parameter_.description); }
   HRESULT get_IsConstant(VARIANT_BOOL* isConstant) override { return getter(isConstant, true); }
-  HRESULT get_DataType(QEValueTypeEnum* type) override { return getter(type, parameter_.type); }
-  HRESULT get_FieldSize(std::int32_t* size) override { return getter(size, parameter_.size); }
   HRESULT get_FieldKind(QEFieldKindEnum* kind) override { return getter(kind, QEFieldKind_Parameter); }
-  HRESULT get_FullName(BSTR* name) override;
-  HRESULT get_Attributes(std::int32_t* attributes) override { return getter(attributes, parameter_.attributes); }
-  HRESULT get_Precision(std::int32_t* precision) override { return getter(precision, parameter_.precision); }
-  HRESULT get_Id(BSTR* id) override { return getter(id, parameter_.id); }
+  HRESULT get_FullName(BSTR* name) override { return getFullName(name, table_); }
   HRESULT get_CanBeProcessedOnServer(VARIANT_BOOL* canBeProcessed) override { return getter(canBeProcessed, true); }
   HRESULT put_CanBeProcessedOnServer(VARIANT_BOOL) override { return S_OK; }  // it always can
 
-  HRESULT get_table(IQETable** table) override;
+  HRESULT get_table(IQETable** table) override { return objectGetter(table, ComPtr<IQETable>(table_)); }
   HRESULT get_direction(QEParameterDirectionEnum* direction) override {
-    return getter(direction, parameter_.direction);
+    return getter(direction, description_.direction);
   }
-  HRESULT get_IsNullable(VARIANT_BOOL* isNullable) override { return getter(isNullable, parameter_.isNullable); }
+  HRESULT get_IsNullable(VARIANT_BOOL* isNullable) override { return getter(isNullable, description_.isNullable); }
   HRESULT get_AllowsMultipleValues(VARIANT_BOOL* allows) override {
-    return getter(allows, parameter_.allowsMultipleValues);
+    return getter(allows, description_.allowsMultipleValues);
   }
-  HRESULT get_AllowsRanges(VARIANT_BOOL* allows) override { return getter(allows, parameter_.allowsRanges); }
-  HRESULT get_DefaultValue(VARIANT* value) override { return getter(value, parameter_.defaultValue); }
+  HRESULT get_AllowsRanges(VARIANT_BOOL* allows) override { return getter(allows, description_.allowsRanges); }
+  HRESULT get_DefaultValue(VARIANT* value) override { return getter(value, description_.defaultValue); }
   HRESULT Update(IQEParameter* parameter, VARIANT_BOOL* isChanged) override;
   HRESULT get_AllowsDiscreteValues(VARIANT_BOOL* allows) override {
-    return getter(allows, parameter_.allowsDiscreteValues);
+    return getter(allows, description_.allowsDiscreteValues);
   }
-  HRESULT get_IsPartOfGroup(VARIANT_BOOL* isPart) override { return getter(isPart, parameter_.isPartOfGroup); }
-  HRESULT get_GroupNumber(std::uint16_t* number) override { return getter(number, parameter_.groupNumber); }
+  HRESULT get_IsPartOfGroup(VARIANT_BOOL* isPart) override { return getter(isPart, description_.isPartOfGroup); }
+  HRESULT get_GroupNumber(std::uint16_t* number) override { return getter(number, description_.groupNumber); }
   HRESULT get_IsMutuallyExclusiveGroup(VARIANT_BOOL* isExclusive) override {
-    return getter(isExclusive, parameter_.isMutuallyExclusiveGroup);
+    return getter(isExclusive, description_.isMutuallyExclusiveGroup);
   }
-  HRESULT get_IsRadioButton(VARIANT_BOOL* isButton) override { return getter(isButton, parameter_.isRadioButton); }
-  HRESULT get_IsCheckBox(VARIANT_BOOL* isCheckBox) override { return getter(isCheckBox, parameter_.isCheckBox); }
+  HRESULT get_IsRadioButton(VARIANT_BOOL* isButton) override { return getter(isButton, description_.isRadioButton); }
+  HRESULT get_IsCheckBox(VARIANT_BOOL* isCheckBox) override { return getter(isCheckBox, description_.isCheckBox); }
 
   HRESULT get_DefaultValueDescriptions(VARIANT* descriptions) override {
-    return getter(descriptions, parameter_.defaultValueDescriptions);
+    return getter(descriptions, description_.defaultValueDescriptions);
   }
   HRESULT put_DefaultValueDescriptions(VARIANT descriptions) override {
-    return put(parameter_.defaultValueDescriptions, descriptions);
+    return put(description_.defaultValueDescriptions, descriptions);
   }
-  HRESULT get_promptingTime(std::int32_t* time) override { return getter(time, parameter_.promptingTime); }
-  HRESULT put_promptingTime(std::int32_t time) override { return put(parameter_.promptingTime, time); }
+  HRESULT get_promptingTime(std::int32_t* time) override { return getter(time, description_.promptingTime); }
+  HRESULT put_promptingTime(std::int32_t time) override { return put(description_.promptingTime, time); }
   HRESULT get_AllowDiscreteValues(VARIANT_BOOL* allow) override { return get_AllowsDiscreteValues(allow); }
-  HRESULT put_AllowDiscreteValues(VARIANT_BOOL allow) override { return put(parameter_.allowsDiscreteValues, allow); }
-  HRESULT get_MinimumValue(VARIANT* value) override { return getter(value, parameter_.minimumValue); }
-  HRESULT put_MinimumValue(VARIANT value) override { return put(parameter_.minimumValue, value); }
-  HRESULT get_MaximumValue(VARIANT* value) override { return getter(value, parameter_.maximumValue); }
-  HRESULT put_MaximumValue(VARIANT value) override { return put(parameter_.maximumValue, value); }
-  HRESULT get_EditMask(BSTR* mask) override { return getter(mask, parameter_.editMask); }
-  HRESULT put_EditMask(BSTR mask) override { return put(parameter_.editMask, view(mask)); }
+  HRESULT put_AllowDiscreteValues(VARIANT_BOOL allow) override { return put(description_.allowsDiscreteValues, allow); }
+  HRESULT get_MinimumValue(VARIANT* value) override { return getter(value, description_.minimumValue); }
+  HRESULT put_MinimumValue(VARIANT value) override { return put(description_.minimumValue, value); }
+  HRESULT get_MaximumValue(VARIANT* value) override { return getter(value, description_.maximumValue); }
+  HRESULT put_MaximumValue(VARIANT value) override { return put(description_.maximumValue, value); }
+  HRESULT get_EditMask(BSTR* mask) override { return getter(mask, description_.editMask); }
+  HRESULT put_EditMask(BSTR mask) override { return put(description_.editMask, view(mask)); }
   HRESULT get_AllowCustomCurrentValues(VARIANT_BOOL* allow) override {
-    return getter(allow, parameter_.allowsCustomValues);
+    return getter(allow, description_.allowsCustomValues);
   }
   HRESULT put_AllowCustomCurrentValues(VARIANT_BOOL allow) override {
-    return put(parameter_.allowsCustomValues, allow);
+    return put(description_.allowsCustomValues, allow);
   }
   HRESULT get_DefaultValueSortOrder(QEParameterSortOrderEnum* order) override {
-    return getter(order, parameter_.sortOrder);
+    return getter(order, description_.sortOrder);
   }
   HRESULT put_DefaultValueSortOrder(QEParameterSortOrderEnum order) override {
-    return put(parameter_.sortOrder, order);
+    return put(description_.sortOrder, order);
   }
   HRESULT get_DefaultValueSortMethod(QEParameterSortMethodEnum* method) override {
-    return getter(method, parameter_.sortMethod);
+    return getter(method, description_.sortMethod);
   }
   HRESULT put_DefaultValueSortMethod(QEParameterSortMethodEnum method) override {
-    return put(parameter_.sortMethod, method);
+    return put(description_.sortMethod, method);
   }
   HRESULT get_DefaultValueDisplayType(QEParameterDefaultValueDisplayTypeEnum* type) override {
-    return getter(type, parameter_.displayType);
+    return getter(type, description_.displayType);
   }
   HRESULT put_DefaultValueDisplayType(QEParameterDefaultValueDisplayTypeEnum type) override {
-    return put(parameter_.displayType, type);
+    return put(description_.displayType, type);
   }
 
  private:
@@ -96,7 +91,6 @@ class CQEParameter final : public EngineTreeObject<IQEParameter> {
   }
   HRESULT put(Variant& member, const VARIANT& value) { return VariantCopyInd(member.put(), &value); }
 
-  ParameterDescription parameter_;
   IQETable* const table_;  // outlives it
 };
 

@@ -4,61 +4,70 @@
 
 #include <utility>
 
-#include "core/getters.h"
-#include "core/messages.h"
+#include "core/connection_properties.h"
 #include "core/variants.h"
-#include "session/capabilities.h"
-#include "session/cqe_connection.h"
 #include "session/tables/aliases.h"
-#include "session/tables/cqe_database_field.h"
 #include "session/tables/csimple_qe_tables.h"
 #include "session/tables/member_merge.h"
 
 namespace tv {
 
 namespace {
-
 constexpr std::uint32_t invalidAlias = 240;
-
-// Hosts leave out a part of names by this text; a boolean has no meaning here.
-std::uint16_t isSwitchedOff(IQEProperties* properties, std::u16string_view name) {
-  ComPtr<IQEProperty> property;
-  if (!properties || FAILED(properties->get_Item(Variant(name), property.put()))) return 0;
-  const Variant value = ask(property.get(), &IQEProperty::get_Value);
-  return VariantIsString(value) && equalNoCase(VariantGetString(value), u"FALSE");
 }
 
-}  // namespace
-
-CQETable::CQETable(CQEConnection& connection, TableDescription table)
-    : EngineTreeObject(connection.sessionLink()), connection_(&connection), table_(std::move(table)) {
-  connection.addTable(this);
+CQETable::CQETable(TableConnection& connection, TableDescription table)
+    : EngineTreeObject(connection.sessionLink()), rowset_(nullptr), table_(std::move(table)) {
+  join(connection);
 }
 
-CQETable::CQETable(CQEConnection& connection, const DbTableInfo& record) : CQETable(connection, describe(record)) {
+CQETable::CQETable(TableConnection& connection, const DbTableInfo& record) : CQETable(connection, describe(record)) {
   if (record.tableProperties->count == 0) return;
   properties_ = make<CQEProperties>(sessionLink());
   properties_->assignFromDbPropertyCollection(*record.tableProperties);
 }
 
-CQETable::~CQETable() { connection_->removeTable(this); }
+CQETable::CQETable(SessionLink session, IQERowset* rowset, QEConnectedObject& rowsetNode, IQEConnection* connection,
+                   TableDescription table)
+    : EngineTreeObject(std::move(session)), rowset_(rowset), table_(std::move(table)) {
+  table_.type = QETableType_RowsetTable;
+  keepParent(rowsetNode);
+  if (auto* const own = engineObjectPointer<TableConnection>(connection)) join(*own);
+}
+
+CQETable::~CQETable() {
+  if (connection_) connection_->removeTable(this);
+}
+
+void CQETable::join(TableConnection& connection) {
+  connection_ = &connection;
+  connection.addTable(this);
+  if (rowset_) keptConnection_ = ComPtr<IQEConnection>(&connection.publicConnection());
+  else keepParent(connection.treeNode());
+}
+
+TableConnection& CQETable::connection() const {
+  if (!connection_) throw QEException(report(E_UNEXPECTED));
+  return *connection_;
+}
 
 HRESULT CQETable::get_Connection(IQEConnection** connection) {
-  return getter(connection, ComPtr<IQEConnection>(connection_));
+  return objectGetter(connection, ComPtr<IQEConnection>(connection_ ? &connection_->publicConnection() : nullptr));
 }
 
 HRESULT CQETable::ChangeConnection(IQEConnection* connection) {
-  const auto target = engineObject<CQEConnection>(connection);
+  auto* const target = engineObjectPointer<TableConnection>(connection);
   if (!target) return report(E_INVALIDARG);
   return method([&] { setConnection(*target); });
 }
 
-void CQETable::setConnection(CQEConnection& connection) {
+void CQETable::setConnection(TableConnection& connection) {
   if (connection_ == &connection) return;
-  connection_->removeFromTables(this);
-  connection_->removeTable(this);
-  connection_ = &connection;
-  connection.addTable(this);  // whose child it becomes
+  if (connection_) {
+    connection_->removeFromTables(this);
+    connection_->removeTable(this);
+  }
+  join(connection);
 }
 
 // ---- What it is ----
@@ -75,12 +84,17 @@ HRESULT CQETable::put_Alias(BSTR alias) {
     const auto isAccepted = [&] {
       Owned<DbTableInfo> record = toRecord();
       setText(record->alias, wanted);
-      const auto answer = connection_->tableSource().checkAliasWithDriver(*record);
+      const auto answer = connection_ ? connection_->tableSource().checkAlias(*record) : std::nullopt;
       return answer ? *answer == wanted : IsValidAlias(wanted);
     };
     if (wanted.empty() || !isAccepted()) throw QEException(E_INVALIDARG, invalidAlias, wanted);
     table_.alias = wanted;
   });
+}
+
+void CQETable::rename(const std::u16string& name) {
+  table_.name = table_.qualifiedName = name;
+  put_Alias(Bstr(name).get());
 }
 
 // ---- What its driver needs to know ----
@@ -108,10 +122,9 @@ HRESULT CQETable::put_BinaryData(VARIANT data) {
 }
 
 HRESULT CQETable::get_Properties(IQEProperties** properties) {
-  if (!properties) return report(E_POINTER);
-  return method([&] {
+  return answer(properties, [&] {
     if (!properties_) properties_ = make<CQEProperties>(sessionLink());
-    return assignOut(properties, properties_);
+    return properties_;
   });
 }
 
@@ -147,9 +160,9 @@ Owned<DbTableInfo> CQETable::toRecord() {
   }
   if (properties_) std::swap(*record->tableProperties, *PropertiesToDbPropertyCollection(properties_.get(), session()));
 
-  const auto connectionProperties = ask(connection_, &IQEConnection::get_Properties);
-  record->omitCatalog = isSwitchedOff(connectionProperties.get(), u"QE_UseCatalogProperty");
-  record->omitOwner = isSwitchedOff(connectionProperties.get(), u"QE_UseOwnerProperty");
+  if (!connection_) return record;
+  record->omitCatalog = isSwitchedOff(&connection_->publicConnection(), u"QE_UseCatalogProperty");
+  record->omitOwner = isSwitchedOff(&connection_->publicConnection(), u"QE_UseOwnerProperty");
   return record;
 }
 
@@ -162,34 +175,24 @@ Owned<DbTableInfo> TableToDbTableInfo(IQETable* table) {
 // ---- What it has ----
 
 bool CQETable::hasSource() const {
-  return table_.type != QETableType_RowsetTable && (!isOffline_ || connection_->isOpenNow());
+  return table_.type != QETableType_RowsetTable && (!isOffline_ || isConnectionOpen());
 }
 
 bool CQETable::hasSourceOfParameters() const {
   if (table_.type != QETableType_RowsetTable) return hasSource();
-  return ReadBoolConnectionPropertyById(connection_, capability::canHandleParameterizedCommand) &&
-         (!isOffline_ || connection_->isOpenNow());
+  return canHandleParameterizedCommand() && (!isOffline_ || isConnectionOpen());
 }
 
 TableFields::Items CQETable::fetchFields(IQEParameterValues* parameterValues) {
-  TableFields::Items fields;
-  for (const auto& record : connection_->tableSource().fetchTableFields(*toRecord(), parameterValues))
-    fields.emplace_back(make<CQEDatabaseField>(sessionLink(), *this, describe(*record)));
-  return fields;
+  return fields_.make(connection().tableSource().fetchTableFields(*toRecord(), parameterValues));
 }
 
 TableParameters::Items CQETable::fetchParameters() {
-  TableParameters::Items parameters;
-  for (const auto& record : connection_->tableSource().fetchTableParameters(*toRecord()))
-    parameters.emplace_back(make<CQEParameter>(sessionLink(), describe(*record, session()), this));
-  return parameters;
+  return parameters_.make(connection().tableSource().fetchTableParameters(*toRecord()));
 }
 
 TableIndexes::Items CQETable::fetchIndexes() {
-  TableIndexes::Items indexes;
-  for (const auto& record : connection_->tableSource().fetchTableIndexes(*toRecord()))
-    indexes.emplace_back(make<CQEIndex>(sessionLink(), *this, describe(*record)));
-  return indexes;
+  return indexes_.make(connection().tableSource().fetchTableIndexes(*toRecord()));
 }
 
 void CQETable::ensureFields() {
@@ -209,55 +212,48 @@ void CQETable::ensureIndexes() {
 }
 
 HRESULT CQETable::get_Fields(IQEFields** fields) {
-  if (!fields) return report(E_POINTER);
-  *fields = nullptr;
-  return method([&] {
+  return answer(fields, [&] {
     ensureFields();
-    return assignOut(fields, fields_.collection());
+    return fields_.collection();
   });
 }
 
 HRESULT CQETable::get_CurrentFields(IQEFields** fields) {
-  if (!fields) return report(E_POINTER);
-  *fields = nullptr;
-  return method([&] {
+  return answer(fields, [&] {
     if (!fields_) fields_.replace({});
-    return assignOut(fields, fields_.collection());
+    return fields_.collection();
   });
 }
 
 HRESULT CQETable::get_Parameters(IQEParameters** parameters) {
-  if (!parameters) return report(E_POINTER);
-  *parameters = nullptr;
-  return method([&] {
+  return answer(parameters, [&] {
     ensureParameters();
-    return assignOut(parameters, parameters_.collection());
+    return parameters_.collection();
   });
 }
 
 HRESULT CQETable::get_Indexes(IQEIndexes** indexes) {
-  if (!indexes) return report(E_POINTER);
-  *indexes = nullptr;
-  return method([&] {
+  return answer(indexes, [&] {
     ensureIndexes();
-    return assignOut(indexes, indexes_.collection());
+    return indexes_.collection();
   });
+}
+
+ComPtr<CQEDatabaseField> CQETable::addField(FieldDescription field) {
+  auto added = make<CQEDatabaseField>(sessionLink(), *this, std::move(field));
+  fields_.add(added);
+  return added;
 }
 
 HRESULT CQETable::MakeFieldWithId(BSTR id, BSTR name, BSTR description, QEValueTypeEnum type, QEFieldKindEnum,
                                   std::int32_t size, std::int32_t attributes, IQEField** field) {
-  if (!field) return report(E_POINTER);
-  *field = nullptr;
-  return method([&] {
-    const FieldDescription made{.id = std::u16string(view(id)),
-                                .name = std::u16string(view(name)),
-                                .description = std::u16string(view(description)),
-                                .type = type,
-                                .size = size,
-                                .attributes = attributes};
-    const ComPtr<IQEField> added = make<CQEDatabaseField>(sessionLink(), *this, made);
-    fields_.add(added);
-    return assignOut(field, added);
+  return answer(field, [&] {
+    return addField({.id = std::u16string(view(id)),
+                     .name = std::u16string(view(name)),
+                     .description = std::u16string(view(description)),
+                     .type = type,
+                     .size = size,
+                     .attributes = attributes});
   });
 }
 
@@ -275,61 +271,38 @@ HRESULT CQETable::MakeParameter(BSTR name, BSTR description, QEParameterDirectio
   });
 }
 
-TableFields::Items CQETable::copiesOf(const TableFields::Items& fields) {
-  TableFields::Items copies;
-  for (const auto& field : fields)
-    if (query<IQEDatabaseField>(field))
-      copies.emplace_back(make<CQEDatabaseField>(sessionLink(), *this, describe(field.get())));
-  return copies;
-}
-
 HRESULT CQETable::MakeCopy(IQETable** table) {
-  if (!table) return report(E_POINTER);
-  *table = nullptr;
-  return method([&] {
+  return answer(table, [&] {
     TableDescription description = table_;
     description.externalIndexes.clear();
     description.fileName.clear();
     description.binaryData.clear();
-    const auto copy = make<CQETable>(*connection_, std::move(description));
+    const auto copy = rowset_ ? ComPtr<CQETable>::take(new CQETable(sessionLink(), rowset_, *parent(),
+                                                                    keptConnection_.get(), std::move(description)))
+                              : make<CQETable>(*connection_, std::move(description));
     copy->overriddenQualifiedName_ = overriddenQualifiedName_;
     copy->rowsetCommandText_ = rowsetCommandText_;
     if (properties_) copy->properties_ = properties_->clone(sessionLink());
-
-    if (fields_) copy->fields_.replace(copy->copiesOf(fields_.items()));
-    if (parameters_) {
-      TableParameters::Items copies;
-      for (const auto& parameter : parameters_.items())
-        copies.emplace_back(make<CQEParameter>(sessionLink(), describe(parameter.get()), copy.get()));
-      copy->parameters_.replace(copies);
-    }
-    if (indexes_) {
-      TableIndexes::Items copies;
-      for (const auto& index : indexes_.items())
-        copies.emplace_back(make<CQEIndex>(sessionLink(), *copy, describe(index.get())));
-      copy->indexes_.replace(copies);
-    }
-    return assignOut(table, copy);
+    if (fields_) copy->fields_.replace(copy->fields_.copies(fields_.items()));
+    if (parameters_) copy->parameters_.replace(copy->parameters_.copies(parameters_.items()));
+    if (indexes_) copy->indexes_.replace(copy->indexes_.copies(indexes_.items()));
+    return copy;
   });
 }
 
 HRESULT CQETable::get_ChildTables(IQETables** tables) {
-  if (!tables) return report(E_POINTER);
-  *tables = nullptr;
-  return method([&] {
-    auto children = connection_->tableSource().fetchChildTables(*toRecord());
-    if (!children) return S_OK;
-    const auto list = make<CSimpleQETables>(sessionLink());
+  return answer(tables, [&]() -> ComPtr<CSimpleQETables> {
+    TableSource& source = connection().tableSource();
+    auto children = source.fetchChildTables(*toRecord());
+    if (!children) return nullptr;
+    auto list = make<CSimpleQETables>(sessionLink());
     for (ChildTable& child : *children) {
-      connection_->tableSource().makeValidAlias(*child.table, std::u16string(textOf(child.table->name)));
+      makeValidAlias(source, *child.table, std::u16string(textOf(child.table->name)));
       const auto table = make<CQETable>(*connection_, *child.table);
-      TableFields::Items fields;
-      for (const auto& record : child.fields)
-        fields.emplace_back(make<CQEDatabaseField>(sessionLink(), *table, describe(*record)));
-      table->fields_.replace(fields);
+      table->fields_.replace(table->fields_.make(child.fields));
       list->addObject(table.get());
     }
-    return assignOut(tables, list);
+    return list;
   });
 }
 
@@ -341,7 +314,7 @@ HRESULT CQETable::UpdateFields(IQEFields* fields, QEChangeTypeEnum* fieldChanges
   return method([&] {
     const auto latest = itemsOf<IQEField>(fields);
     *fieldChanges = static_cast<QEChangeTypeEnum>(mergeMembers(fields_.items(), latest).changes);
-    if (*fieldChanges != QEChange_None) fields_.replace(copiesOf(latest));
+    if (*fieldChanges != QEChange_None) fields_.replace(fields_.copies(latest));
   });
 }
 
@@ -349,10 +322,15 @@ HRESULT CQETable::ResyncEx(IQEParameterValues* parameterValues, QEChangeTypeEnum
                            QEChangeTypeEnum* fieldChanges, QEChangeTypeEnum* parameterChanges,
                            QEChangeTypeEnum* indexChanges, QEResyncOptionEnum options) {
   if (!tableChanges || !fieldChanges || !parameterChanges || !indexChanges) return report(E_POINTER);
+  if (!connection_) return report(E_UNEXPECTED);
   *tableChanges = *fieldChanges = *parameterChanges = *indexChanges = QEChange_None;
-  if (!connection_->isOpenNow()) return report(QE_E_CONNECTION_CLOSED, message::connectionIsClosed);
-  if (table_.type == QETableType_RowsetTable) return report(E_NOTIMPL);  // its fields come with its rows
+  if (!rowset_ && !isConnectionOpen()) return report(QE_E_CONNECTION_CLOSED, message::connectionIsClosed);
   return method([&] {
+    if (table_.type == QETableType_RowsetTable) {
+      *fieldChanges = static_cast<QEChangeTypeEnum>(resyncRowsetFields(parameterValues));
+      isOffline_ = false;
+      return;
+    }
     *tableChanges = static_cast<QEChangeTypeEnum>(resyncDescription());
     if (*tableChanges & QEChange_Removed) return;
     if (!(options & QEResyncOptions_SkipFields))
@@ -366,6 +344,7 @@ HRESULT CQETable::ResyncEx(IQEParameterValues* parameterValues, QEChangeTypeEnum
 
 HRESULT CQETable::ResyncParameters(QEChangeTypeEnum* tableChanges, QEChangeTypeEnum* parameterChanges) {
   if (!tableChanges || !parameterChanges) return report(E_POINTER);
+  if (!connection_) return report(E_UNEXPECTED);
   *tableChanges = *parameterChanges = QEChange_None;
   return method([&] {
     *parameterChanges = static_cast<QEChangeTypeEnum>(resyncParameters());
@@ -386,19 +365,13 @@ std::int32_t CQETable::resyncDescription() {
 }
 
 std::int32_t CQETable::resyncFields(IQEParameterValues* parameterValues) {
-  if (fields_) return fields_.follow(fetchFields(parameterValues));
-  fields_.replace(fetchFields(parameterValues));
-  return QEChange_Added;
+  return fields_.follow(fetchFields(parameterValues), QEChange_Added);
 }
 
-std::int32_t CQETable::resyncParameters() {
-  if (parameters_) return parameters_.follow(fetchParameters());
-  parameters_.replace(fetchParameters());
-  return QEChange_None;
-}
+std::int32_t CQETable::resyncParameters() { return parameters_.follow(fetchParameters(), QEChange_None); }
 
 std::int32_t CQETable::resyncIndexes() {
-  if (indexes_) return indexes_.follow(fetchIndexes()) & ~QEChange_Reordered;  // they have no order
+  if (indexes_) return indexes_.follow(fetchIndexes(), QEChange_None) & ~QEChange_Reordered;  // they have no order
   ensureIndexes();
   return QEChange_None;
 }

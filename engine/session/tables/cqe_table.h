@@ -5,26 +5,38 @@
 #include <string>
 
 #include "core/cqe_properties.h"
+#include "session/tables/cqe_database_field.h"
 #include "session/tables/cqe_fields.h"
 #include "session/tables/cqe_index.h"
 #include "session/tables/cqe_parameters.h"
 #include "session/tables/table_description.h"
 #include "session/tables/table_members.h"
+#include "session/tables/table_source.h"
 
 namespace tv {
 
-class CQEConnection;
+using TableFields = TableMembers<CQEDatabaseField, CQEFields, IQEField, DbFieldInfo>;
+using TableParameters = TableMembers<CQEParameter, CQEParameters, IQEParameter, DbParameterInfo>;
+using TableIndexes = TableMembers<CQEIndex, CQEIndexes, IQEIndex, DbIndexInfo>;
 
-using TableFields = TableMembers<CQEFields, IQEField>;
-using TableParameters = TableMembers<CQEParameters, IQEParameter>;
-using TableIndexes = TableMembers<CQEIndexes, IQEIndex>;
-
-// A table, view or procedure of a connection, which it keeps alive. It asks the driver for its fields,
+// A table, view or procedure of a connection, which it keeps alive. It asks the source for its fields,
 // parameters and indexes when they are first needed, and again only to resynchronise.
+//
+// A rowset can be described by a table, too. That one belongs to the rowset:
+//
+//   const auto table = make<CQETable>(*this, connection, TableDescription{.name = ..., .alias = ...});
+//   for (const FieldDescription& field : fields) table->addField(field);
+//   addChild(table.get());  // from now on a plain pointer to it is good for as long as the rowset
+//
+// It may have no connection. Otherwise the fields come from its makers alone, never from the source.
 class CQETable final : public EngineTreeObject<IQETable> {
  public:
-  CQETable(CQEConnection& connection, TableDescription table);
-  CQETable(CQEConnection& connection, const DbTableInfo& record);
+  CQETable(TableConnection& connection, TableDescription table);
+  CQETable(TableConnection& connection, const DbTableInfo& record);
+  // Of a rowset: Rowset is the engine's class of it.
+  template <class Rowset>
+  CQETable(Rowset& rowset, IQEConnection* connection, TableDescription table)
+      : CQETable(rowset.sessionLink(), &rowset, rowset, connection, std::move(table)) {}
   ~CQETable() override;
 
   HRESULT get_Connection(IQEConnection** connection) override;
@@ -90,17 +102,28 @@ class CQETable final : public EngineTreeObject<IQETable> {
                    QEResyncOptionEnum options) override;
   HRESULT ResyncParameters(QEChangeTypeEnum* tableChanges, QEChangeTypeEnum* parameterChanges) override;
 
-  // Rows are not part of the engine yet.
-  HRESULT get_Rowset(VARIANT, IQERowset**) override { return report(E_NOTIMPL); }
-  HRESULT get_RowsetWithBindingInfo(VARIANT, VARIANT, IQERowset**) override { return report(E_NOTIMPL); }
+  // ---- Its rows ----
+  HRESULT get_Rowset(VARIANT parameterValues, IQERowset** rowset) override {
+    return get_RowsetWithBindingInfo(Variant(), parameterValues, rowset);
+  }
+  HRESULT get_RowsetWithBindingInfo(VARIANT bindings, VARIANT parameterValues, IQERowset** rowset) override;
 
   // Made by hand and not looked for in the source yet.
   void setOffline() { isOffline_ = true; }
-  void setConnection(CQEConnection& connection);
+  void setConnection(TableConnection& connection);
+  ComPtr<CQEDatabaseField> addField(FieldDescription field);
+  // Of a rowset that got another name.
+  void rename(const std::u16string& name);
   // As the driver gets to see it.
   Owned<DbTableInfo> toRecord();
 
  private:
+  CQETable(SessionLink session, IQERowset* rowset, QEConnectedObject& rowsetNode, IQEConnection* connection,
+           TableDescription table);
+  void join(TableConnection& connection);
+  TableConnection& connection() const;  // throws without one
+  bool isConnectionOpen() const { return connection_ && connection_->isOpenNow(); }
+
   HRESULT put(std::u16string& member, BSTR text) {
     return method([&] { member = view(text); });
   }
@@ -116,14 +139,20 @@ class CQETable final : public EngineTreeObject<IQETable> {
   void ensureFields();
   void ensureParameters();
   void ensureIndexes();
-  TableFields::Items copiesOf(const TableFields::Items& fields);
+
+  bool canHandleParameterizedCommand() const;
+  // Its own, or one that is opened for the rows or the columns alone.
+  ComPtr<IQERowset> openRowset(const VARIANT& bindings, const VARIANT& parameterValues, bool forRows);
 
   std::int32_t resyncDescription();
   std::int32_t resyncFields(IQEParameterValues* parameterValues);
   std::int32_t resyncParameters();
   std::int32_t resyncIndexes();
+  std::int32_t resyncRowsetFields(IQEParameterValues* parameterValues);
 
-  CQEConnection* connection_;  // stays for as long as the table
+  IQERowset* const rowset_;  // whose table this is: its parent in the object tree; otherwise null
+  TableConnection* connection_ = nullptr;
+  ComPtr<IQEConnection> keptConnection_;  // of a rowset's table; others have it as their parent
   TableDescription table_;
   std::u16string overriddenQualifiedName_;
   std::u16string rowsetCommandText_;

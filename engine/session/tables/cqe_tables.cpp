@@ -5,13 +5,14 @@
 #include <unordered_set>
 
 #include "core/getters.h"
-#include "session/cqe_connection.h"
+#include "session/tables/aliases.h"
 #include "session/tables/cqe_table.h"
 
 namespace tv {
 
-CQETables::CQETables(CQEConnection& connection)
-    : QEObjectCollectionWithNameLookup(connection.sessionLink(), {.readOnlyMembers = true, .owner = &connection}),
+CQETables::CQETables(TableConnection& connection)
+    : QEObjectCollectionWithNameLookup(connection.sessionLink(),
+                                       {.readOnlyMembers = true, .owner = &connection.treeNode()}),
       connection_(connection) {}
 
 HRESULT CQETables::get__NewEnum(IUnknown** enumerator) {
@@ -69,13 +70,13 @@ ComPtr<IQETable> CQETables::findOrFetch(const std::u16string& name) {
   if (auto known = findKnown(qualifiedName)) return known;
   // The driver looks at an alias of its own, too.
   const auto alias = textOf(record->alias);
-  connection_.tableSource().makeValidAlias(*record, std::u16string(alias.empty() ? textOf(record->name) : alias));
+  makeValidAlias(connection_.tableSource(), *record, std::u16string(alias.empty() ? textOf(record->name) : alias));
   return add(*record);
 }
 
 // A closed connection has no list yet: it is asked for again.
 void CQETables::fetchAll() {
-  if (haveAllTables_ || !connection_.dbDll() || !connection_.isOpenNow()) return;
+  if (haveAllTables_ || !connection_.isOpenNow()) return;
   std::unordered_set<std::u16string> known;
   for (std::size_t i = 0; i < size(); ++i) known.insert(getItemName(item(i)));
   auto records = connection_.tableSource().fetchTableList();

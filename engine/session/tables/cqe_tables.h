@@ -3,19 +3,16 @@
 #include <tvqe/tables.h>
 
 #include "core/collection.h"
-#include "driverkit/records.h"
+#include "session/tables/table_source.h"
 
 namespace tv {
-
-class CQEConnection;
-class CQETable;
 
 // The tables of a connection: these and the list itself are its children in the object tree, so they stay
 // for as long as any of them is referenced. A table asked for by name is fetched alone; whatever needs the whole list
 // fetches that once.
 class CQETables final : public QEObjectCollectionWithNameLookup<IQETables, IQETable, &IQETable::get_QualifiedName> {
  public:
-  explicit CQETables(CQEConnection& connection);
+  explicit CQETables(TableConnection& connection);
 
   HRESULT get__NewEnum(IUnknown** enumerator) override;
   HRESULT get_Item(VARIANT index, IQETable** table) override;
@@ -32,7 +29,7 @@ class CQETables final : public QEObjectCollectionWithNameLookup<IQETables, IQETa
   ComPtr<IQETable> findOrFetch(const std::u16string& name);
   ComPtr<IQETable> add(const DbTableInfo& record);
 
-  CQEConnection& connection_;
+  TableConnection& connection_;
   bool haveAllTables_ = false;
 };
 

@@ -15,21 +15,47 @@ ComPtr<Collection> makeCollection(CQETable& table) {
   else return make<Collection>(table.sessionLink(), CollectionSettings{.readOnlyMembers = true, .owner = &table});
 }
 
+template <class Record>
+auto describeRecord(const Record& record, const CQETable& table) {
+  if constexpr (requires { describe(record); }) return describe(record);
+  else return describe(record, table.session());
+}
+
 }  // namespace
 
-template <class Collection, class IItem>
-auto TableMembers<Collection, IItem>::items() const -> Items {
+template <class Member, class Collection, class IItem, class Record>
+auto TableMembers<Member, Collection, IItem, Record>::items() const -> Items {
   return collection_ ? itemsOf<IItem>(collection_) : Items();
 }
 
-template <class Collection, class IItem>
-void TableMembers<Collection, IItem>::add(const ComPtr<IItem>& item) {
-  if (!collection_) replace({});
-  collection_->addObject(item.get());
+template <class Member, class Collection, class IItem, class Record>
+auto TableMembers<Member, Collection, IItem, Record>::make(const std::vector<Owned<Record>>& records) const -> Items {
+  Items members;
+  for (const auto& record : records)
+    members.emplace_back(tv::make<Member>(table_.sessionLink(), table_, describeRecord(*record, table_)));
+  return members;
 }
 
-template <class Collection, class IItem>
-void TableMembers<Collection, IItem>::replace(const Items& items) {
+template <class Member, class Collection, class IItem, class Record>
+auto TableMembers<Member, Collection, IItem, Record>::copies(const Items& others) const -> Items {
+  Items members;
+  for (const auto& other : others) {
+    // A table has no fields but its columns.
+    if constexpr (std::is_same_v<IItem, IQEField>)
+      if (!query<IQEDatabaseField>(other)) continue;
+    members.emplace_back(tv::make<Member>(table_.sessionLink(), table_, describe(other.get())));
+  }
+  return members;
+}
+
+template <class Member, class Collection, class IItem, class Record>
+void TableMembers<Member, Collection, IItem, Record>::add(const ComPtr<Member>& member) {
+  if (!collection_) replace({});
+  collection_->addObject(member.get());
+}
+
+template <class Member, class Collection, class IItem, class Record>
+void TableMembers<Member, Collection, IItem, Record>::replace(const Items& items) {
   const ComPtr<Collection> latest = makeCollection<Collection>(table_);
   for (const auto& item : items) latest->addObject(item.get());
   table_.addChild(latest.get());
@@ -37,20 +63,24 @@ void TableMembers<Collection, IItem>::replace(const Items& items) {
   collection_ = latest.get();
 }
 
-template <class Collection, class IItem>
-void TableMembers<Collection, IItem>::reset() {
+template <class Member, class Collection, class IItem, class Record>
+void TableMembers<Member, Collection, IItem, Record>::reset() {
   table_.removeChild(std::exchange(collection_, nullptr));
 }
 
-template <class Collection, class IItem>
-std::int32_t TableMembers<Collection, IItem>::follow(Items latest) {
+template <class Member, class Collection, class IItem, class Record>
+std::int32_t TableMembers<Member, Collection, IItem, Record>::follow(Items latest, std::int32_t firstChange) {
+  if (!collection_) {
+    replace(latest);
+    return firstChange;
+  }
   const auto merged = mergeMembers(items(), std::move(latest));
   replace(merged.items);
   return merged.changes;
 }
 
-template class TableMembers<CQEFields, IQEField>;
-template class TableMembers<CQEParameters, IQEParameter>;
-template class TableMembers<CQEIndexes, IQEIndex>;
+template class TableMembers<CQEDatabaseField, CQEFields, IQEField, DbFieldInfo>;
+template class TableMembers<CQEParameter, CQEParameters, IQEParameter, DbParameterInfo>;
+template class TableMembers<CQEIndex, CQEIndexes, IQEIndex, DbIndexInfo>;
 
 }  // namespace tv

@@ -5,13 +5,15 @@
 #include <cstdint>
 #include <vector>
 
+#include "driverkit/records.h"
+
 namespace tv {
 
 class CQETable;
 
-// The fields, parameters or indexes of a table. Hosts see them in a collection, which the table has once it
-// asked its source or got a member by hand.
-template <class Collection, class IItem>
+// The fields, parameters or indexes of a table: objects of the class Member, made of drivers' records. Hosts
+// see them in a collection, which the table has once it asked its source or got a member by hand.
+template <class Member, class Collection, class IItem, class Record>
 class TableMembers {
  public:
   using Items = std::vector<ComPtr<IItem>>;
@@ -22,12 +24,15 @@ class TableMembers {
   Collection* collection() const { return collection_; }
   Items items() const;
 
-  void add(const ComPtr<IItem>& item);
+  // New members of this table, which aren't listed yet.
+  Items make(const std::vector<Owned<Record>>& records) const;
+  Items copies(const Items& others) const;
+  void add(const ComPtr<Member>& member);
   // A new collection takes the place of the one that hosts may have, which stays as it is.
   void replace(const Items& items);
   void reset();
-  // Takes over what the source has now, and gives the change bits.
-  std::int32_t follow(Items latest);
+  // Takes over what the source has now, and gives the change bits. The first list of all is another change.
+  std::int32_t follow(Items latest, std::int32_t firstChange);
 
  private:
   CQETable& table_;

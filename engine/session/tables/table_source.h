@@ -7,54 +7,65 @@
 #include <string>
 #include <vector>
 
+#include "core/object_tree.h"
+#include "core/session_link.h"
 #include "driverkit/records.h"
 
 namespace tv {
 
-class CQEConnection;
-class DbDll;
+class CQEExpressionField;
+class CQETable;
 
 struct ChildTable {
   Owned<DbTableInfo> table;
   std::vector<Owned<DbFieldInfo>> fields;
 };
 
-// What a connection's driver says of tables and parameters. Failures are reported and thrown. A driver need not know
-// parameters, indexes and tables below tables; fields and parameters all have names.
+// What a connection's source says of tables and parameters. Failures are reported and thrown. A source need not
+// know parameters, indexes and tables below tables; fields and parameters all have names.
 class TableSource {
  public:
-  explicit TableSource(CQEConnection& connection) : connection_(connection) {}
-
-  std::vector<Owned<DbTableInfo>> fetchTableList();
-  Owned<DbTableInfo> fetchTableInfo(const std::u16string& name, const DbFetchTableInfoOptions& options = {});
-  std::vector<Owned<DbFieldInfo>> fetchTableFields(const DbTableInfo& table, IQEParameterValues* parameterValues);
-  std::vector<Owned<DbParameterInfo>> fetchTableParameters(const DbTableInfo& table);
-  std::vector<Owned<DbIndexInfo>> fetchTableIndexes(const DbTableInfo& table);
-  std::vector<Owned<DbParameterInfo>> fetchConnectionParameters();
-  void setConnectionParameterValues(IQEParameterValues* values);  // null for none
-  std::optional<std::vector<ChildTable>> fetchChildTables(const DbTableInfo& table);
+  virtual std::vector<Owned<DbTableInfo>> fetchTableList() = 0;
+  virtual Owned<DbTableInfo> fetchTableInfo(const std::u16string& name,
+                                            const DbFetchTableInfoOptions& options = {}) = 0;
+  virtual std::vector<Owned<DbFieldInfo>> fetchTableFields(const DbTableInfo& table,
+                                                           IQEParameterValues* parameterValues) = 0;
+  virtual std::vector<Owned<DbParameterInfo>> fetchTableParameters(const DbTableInfo& table) = 0;
+  virtual std::vector<Owned<DbIndexInfo>> fetchTableIndexes(const DbTableInfo& table) = 0;
+  virtual std::optional<std::vector<ChildTable>> fetchChildTables(const DbTableInfo& table) = 0;
   // Either table may be null.
-  std::vector<Owned<DbForeignKeyInfo>> fetchForeignKeys(const DbTableInfo* primaryKeyTable,
-                                                        const DbTableInfo* foreignKeyTable);
+  virtual std::vector<Owned<DbForeignKeyInfo>> fetchForeignKeys(const DbTableInfo* primaryKeyTable,
+                                                                const DbTableInfo* foreignKeyTable) = 0;
   // Fills in the type of an expression over the tables.
-  void parseExpression(DbFieldInfo& expression, std::vector<Owned<DbTableInfo>> tables);
+  virtual void parseExpression(DbFieldInfo& expression, std::vector<Owned<DbTableInfo>> tables) = 0;
 
-  // The alias that the driver wants for the table: the one in the record when that will do. Nothing when
-  // the driver can't tell.
-  std::optional<std::u16string> checkAliasWithDriver(const DbTableInfo& table);
-  // Gives the record a valid alias made of the text.
-  void makeValidAlias(DbTableInfo& table, const std::u16string& text);
+  // The alias that the source wants for the table: the one in the record when that will do. Nothing when it
+  // can't tell.
+  virtual std::optional<std::u16string> checkAlias(const DbTableInfo& table) = 0;
   // Makes an alias of the name of each table that has none.
-  void completeAliases(std::span<Owned<DbTableInfo>> tables);
+  virtual void completeAliases(std::span<Owned<DbTableInfo>> tables) = 0;
 
- private:
-  DbDll& openDriver();
-  template <class Operation, class... Arguments>
-  bool callIfKnown(Operation operation, Arguments&&... arguments);
-  template <class Operation, class... Arguments>
-  void call(Operation operation, Arguments&&... arguments);
+ protected:
+  ~TableSource() = default;
+};
 
-  CQEConnection& connection_;
+// What tables and expressions know of the connection that they belong to.
+class TableConnection {
+ public:
+  virtual IQEConnection& publicConnection() = 0;
+  virtual const SessionLink& sessionLink() const = 0;
+  virtual QEConnectedObject& treeNode() = 0;
+  virtual TableSource& tableSource() = 0;
+  virtual bool isOpenNow() = 0;  // looks whether a pending logon is done
+
+  // Every table that was made for this connection, whether hosts find it among its tables or not.
+  virtual void addTable(CQETable* table) = 0;
+  virtual void removeTable(CQETable* table) = 0;
+  virtual void removeFromTables(CQETable* table) = 0;
+  virtual void forgetExpressionField(CQEExpressionField* field) = 0;
+
+ protected:
+  ~TableConnection() = default;
 };
 
 }  // namespace tv

@@ -1,4 +1,4 @@
-#include "session/tables/table_source.h"
+#include "session/driver_table_source.h"
 
 #include <algorithm>
 #include <functional>
@@ -11,7 +11,7 @@
 
 namespace tv {
 
-DbDll& TableSource::openDriver() {
+DbDll& DriverTableSource::openDriver() {
   if (!connection_.dbDll()) throw QEException(QE_E_NO_DATABASE_DLL, message::noDatabaseDll);
   if (!connection_.isOpenNow()) throw QEException(QE_E_CONNECTION_CLOSED, message::connectionIsClosed);
   return *connection_.dbDll();
@@ -19,7 +19,7 @@ DbDll& TableSource::openDriver() {
 
 // False when the driver has no such operation.
 template <class Operation, class... Arguments>
-bool TableSource::callIfKnown(Operation operation, Arguments&&... arguments) {
+bool DriverTableSource::callIfKnown(Operation operation, Arguments&&... arguments) {
   DbDll& driver = openDriver();
   Owned<DbErrorInfo> error;
   const DbErr status = std::invoke(operation, driver, connection_.logonHandle(), arguments..., &error);
@@ -29,27 +29,28 @@ bool TableSource::callIfKnown(Operation operation, Arguments&&... arguments) {
 }
 
 template <class Operation, class... Arguments>
-void TableSource::call(Operation operation, Arguments&&... arguments) {
+void DriverTableSource::call(Operation operation, Arguments&&... arguments) {
   if (!callIfKnown(operation, arguments...))
     throw QEException(ReportDriverError(connection_.session(), DbErr_NotImplemented, nullptr));
 }
 
-std::vector<Owned<DbTableInfo>> TableSource::fetchTableList() {
+std::vector<Owned<DbTableInfo>> DriverTableSource::fetchTableList() {
   const Owned<DbFetchTableOptions> everyTable;
   std::vector<Owned<DbTableInfo>> tables;
   call(&DbDll::DbFetchTableList, everyTable.get(), nullptr, false, tables);
   return tables;
 }
 
-Owned<DbTableInfo> TableSource::fetchTableInfo(const std::u16string& name, const DbFetchTableInfoOptions& options) {
+Owned<DbTableInfo> DriverTableSource::fetchTableInfo(const std::u16string& name,
+                                                     const DbFetchTableInfoOptions& options) {
   std::optional<Owned<DbTableInfo>> table;
   call(&DbDll::DbFetchTableInfo, name, options, table);
   if (!table) throw QEException(connection_.report(E_FAIL));
   return *std::move(table);
 }
 
-std::vector<Owned<DbFieldInfo>> TableSource::fetchTableFields(const DbTableInfo& table,
-                                                              IQEParameterValues* parameterValues) {
+std::vector<Owned<DbFieldInfo>> DriverTableSource::fetchTableFields(const DbTableInfo& table,
+                                                                    IQEParameterValues* parameterValues) {
   DriverParameterValues values = ParameterValuesToDriver(parameterValues, connection_.session());
   std::vector<Owned<DbFieldInfo>> fields;
   call(&DbDll::DbFetchTableFields, table, values.count(), pointersTo(values.parameters).data(),
@@ -59,33 +60,33 @@ std::vector<Owned<DbFieldInfo>> TableSource::fetchTableFields(const DbTableInfo&
   return fields;
 }
 
-std::vector<Owned<DbParameterInfo>> TableSource::fetchTableParameters(const DbTableInfo& table) {
+std::vector<Owned<DbParameterInfo>> DriverTableSource::fetchTableParameters(const DbTableInfo& table) {
   std::vector<Owned<DbParameterInfo>> parameters;
   callIfKnown(&DbDll::DbFetchTableParameters, table, parameters);
   NameUnnamedDriverParameters(parameters);
   return parameters;
 }
 
-std::vector<Owned<DbParameterInfo>> TableSource::fetchConnectionParameters() {
+std::vector<Owned<DbParameterInfo>> DriverTableSource::fetchConnectionParameters() {
   std::vector<Owned<DbParameterInfo>> parameters;
   callIfKnown(&DbDll::DbGetConnectionParameters, parameters);
   NameUnnamedDriverParameters(parameters);
   return parameters;
 }
 
-void TableSource::setConnectionParameterValues(IQEParameterValues* parameterValues) {
+void DriverTableSource::setConnectionParameterValues(IQEParameterValues* parameterValues) {
   DriverParameterValues values = ParameterValuesToDriver(parameterValues, connection_.session());
   callIfKnown(&DbDll::DbSetConnectionParameterValues, values.count(), pointersTo(values.parameters).data(),
               pointersTo(values.values).data());
 }
 
-std::vector<Owned<DbIndexInfo>> TableSource::fetchTableIndexes(const DbTableInfo& table) {
+std::vector<Owned<DbIndexInfo>> DriverTableSource::fetchTableIndexes(const DbTableInfo& table) {
   std::vector<Owned<DbIndexInfo>> indexes;
   callIfKnown(&DbDll::DbFetchTableIndexes, table, indexes);
   return indexes;
 }
 
-std::optional<std::vector<ChildTable>> TableSource::fetchChildTables(const DbTableInfo& table) {
+std::optional<std::vector<ChildTable>> DriverTableSource::fetchChildTables(const DbTableInfo& table) {
   std::vector<Owned<DbTableInfo>> tables;
   std::vector<std::vector<Owned<DbFieldInfo>>> fields;
   if (!callIfKnown(&DbDll::DbFetchChildTableAndFieldList, table, tables, fields)) return std::nullopt;
@@ -98,39 +99,33 @@ std::optional<std::vector<ChildTable>> TableSource::fetchChildTables(const DbTab
   return children;
 }
 
-std::vector<Owned<DbForeignKeyInfo>> TableSource::fetchForeignKeys(const DbTableInfo* primaryKeyTable,
-                                                                   const DbTableInfo* foreignKeyTable) {
+std::vector<Owned<DbForeignKeyInfo>> DriverTableSource::fetchForeignKeys(const DbTableInfo* primaryKeyTable,
+                                                                         const DbTableInfo* foreignKeyTable) {
   std::vector<Owned<DbForeignKeyInfo>> keys;
   call(&DbDll::DbGetForeignKeyInfo, primaryKeyTable, foreignKeyTable, keys);
   return keys;
 }
 
-void TableSource::parseExpression(DbFieldInfo& expression, std::vector<Owned<DbTableInfo>> tables) {
+void DriverTableSource::parseExpression(DbFieldInfo& expression, std::vector<Owned<DbTableInfo>> tables) {
+  if (!connection_.dbDll()) throw QEException(connection_.report(E_UNEXPECTED));
   std::vector<DbTableInfo*> pointers = pointersTo(tables);
   call(&DbDll::DbParseExpressionOnServer, expression, pointers);
 }
 
 // Needs no logon.
-std::optional<std::u16string> TableSource::checkAliasWithDriver(const DbTableInfo& table) {
+std::optional<std::u16string> DriverTableSource::checkAlias(const DbTableInfo& table) {
   std::u16string suggestion;
   if (!connection_.dbDll() || connection_.dbDll()->DbCheckValidAlias(table, suggestion) != DbErr_NoError)
     return std::nullopt;
   return suggestion.empty() ? std::u16string(textOf(table.alias)) : suggestion;
 }
 
-void TableSource::makeValidAlias(DbTableInfo& table, const std::u16string& text) {
-  if (text.empty()) return;
-  setText(table.alias, text);
-  const auto wanted = checkAliasWithDriver(table);
-  if (wanted != text) setText(table.alias, wanted ? *wanted : MakeValidTableAlias(text));
-}
-
-void TableSource::completeAliases(std::span<Owned<DbTableInfo>> tables) {
+void DriverTableSource::completeAliases(std::span<Owned<DbTableInfo>> tables) {
   if (!connection_.dbDll()) return;
   HRESULT result = S_OK;
   const auto complete = [&] {
     for (Owned<DbTableInfo>& table : tables)
-      if (textOf(table->alias).empty()) makeValidAlias(*table, std::u16string(textOf(table->name)));
+      if (textOf(table->alias).empty()) makeValidAlias(*this, *table, std::u16string(textOf(table->name)));
     return S_OK;
   };
   connection_.dbDll()->MarshalCallback(complete, result);

@@ -1,0 +1,43 @@
+#include <tvqe/rowset.h>
+
+#include "core/connection_properties.h"
+#include "session/tables/cqe_parameter_values.h"
+#include "session/tables/cqe_table.h"
+
+namespace tv {
+
+bool CQETable::canHandleParameterizedCommand() const {
+  return connection_ &&
+         ReadBoolConnectionPropertyById(&connection_->publicConnection(), capability::canHandleParameterizedCommand);
+}
+
+HRESULT CQETable::get_RowsetWithBindingInfo(VARIANT bindings, VARIANT parameterValues, IQERowset** rowset) {
+  return answer(rowset, [&] { return openRowset(bindings, parameterValues, true); });
+}
+
+ComPtr<IQERowset> CQETable::openRowset(const VARIANT& bindings, const VARIANT& parameterValues, bool forRows) {
+  if (rowset_) return ComPtr<IQERowset>(rowset_);
+  if (rowsetCommandText_.empty() || !connection_) throw QEException(report(E_FAIL));
+  const Variant source = forRows && fields_ ? Variant(static_cast<IQETable*>(this)) : Variant(rowsetCommandText_);
+  ComPtr<IQERowset> opened;
+  ThrowIfFailed(connection_->publicConnection().OpenRowsetWithBindingInfo(
+      bindings, Bstr(table_.alias).get(), source, forRows ? QEOpenRowset_Default : QEOpenRowset_ForSchemaOnly,
+      parameterValues, opened.put()));
+  if (!opened) throw QEException(report(E_FAIL));
+  return opened;
+}
+
+std::int32_t CQETable::resyncRowsetFields(IQEParameterValues* parameterValues) {
+  Variant values;
+  if (parameterValues) values = ParameterValuesToVariant(parameterValues);
+  else if (!rowset_ && !canHandleParameterizedCommand()) values = MakeParameterValues(this, sessionLink());
+
+  ComPtr<IQERowsetColumns> columns;
+  ThrowIfFailed(openRowset(Variant(), values, false)->get_Columns(columns.put()));
+  TableFields::Items fields;
+  for (const auto& column : itemsOf<IQERowsetColumn>(columns.get()))
+    if (auto field = ask(column.get(), &IQERowsetColumn::get_Field)) fields.push_back(std::move(field));
+  return fields_.follow(fields_.copies(fields), QEChange_Added);
+}
+
+}  // namespace tv
