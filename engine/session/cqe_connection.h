@@ -100,10 +100,11 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
   }
   HRESULT OpenUsedChildren(IQEConnections* used, QEOpenConnectionOptionEnum options) override;
 
+  // Defined in catalogue/.
+  HRESULT get_ServerFunctionCategories(VARIANT_BOOL includeAggregates, VARIANT_BOOL includeServerFunctions,
+                                       IQEServerFunctionCategories** categories) override;
+
   // What these make or need is not part of the engine yet.
-  HRESULT get_ServerFunctionCategories(VARIANT_BOOL, VARIANT_BOOL, IQEServerFunctionCategories**) override {
-    return report(E_NOTIMPL);
-  }
   HRESULT OpenRowset(VARIANT, QEOpenRowsetOptionEnum, VARIANT, IQERowset**) override { return report(E_NOTIMPL); }
   HRESULT OpenRowsetWithBindingInfo(VARIANT, BSTR, VARIANT, QEOpenRowsetOptionEnum, VARIANT, IQERowset**) override {
     return report(E_NOTIMPL);
