@@ -56,8 +56,13 @@ bool Connection::logon(const DbLogonInfo& logon, bool, std::u16string_view curre
     throw DriverError(error.status(), u"The logon" + source + u" failed.", details);
   }
   catalogue_.emplace(source_);
-  dialect_ = describeDialect(source_);
   serverName_ = target.sourceName();
+  dialect_ = describeDialect(source_);
+  if (dialect_.hasLooseTypes) {
+    dialect_.isIndexed = [this](const DbTableInfo& table, std::u16string_view column) {
+      return isIndexed(table, column);
+    };
+  }
   return true;
 }
 
@@ -97,6 +102,17 @@ std::vector<Owned<DbIndexInfo>> Connection::fetchTableIndexes(const DbTableInfo&
 std::vector<Owned<DbForeignKeyInfo>> Connection::getForeignKeyInfo(const DbTableInfo* primaryKeyTable,
                                                                    const DbTableInfo* foreignKeyTable) {
   return catalogue_->foreignKeys(primaryKeyTable, foreignKeyTable);
+}
+
+// What was answered once stays, for the engine may bring back a command that was written with it.
+bool Connection::isIndexed(const DbTableInfo& table, std::u16string_view column) {
+  const auto [known, isNew] = indexedColumns_.try_emplace({quoteTable(dialect_, table), std::u16string(column)});
+  if (isNew) {
+    known->second = std::ranges::any_of(catalogue_->indexes(table), [&](const Owned<DbIndexInfo>& index) {
+      return index->fieldCount && equalNoCase(textOf(index->fieldNames[0]), column);
+    });
+  }
+  return known->second;
 }
 
 // ---- Queries ----

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -46,6 +47,7 @@ class Connection final : public DriverConnection {
   const Source* source() const { return source_.get(); }
 
  private:
+  bool isIndexed(const DbTableInfo& table, std::u16string_view column);
   std::shared_ptr<Statement> startStatement();
   // A text with the same result, behind which stand the types of those columns that have none.
   std::u16string askForTypes(Statement& statement, const std::u16string& text, std::vector<std::size_t>& untyped) const;
@@ -57,6 +59,7 @@ class Connection final : public DriverConnection {
   std::optional<Catalogue> catalogue_;
   Dialect dialect_;
   std::u16string serverName_;
+  std::map<std::pair<std::u16string, std::u16string>, bool> indexedColumns_;  // by table and column
   std::mutex executingMutex_;
   std::weak_ptr<Statement> executing_;  // what a cancel without a rowset means
 };

@@ -75,6 +75,12 @@ std::uint32_t fieldSizeOf(const SourceType& type) {
   return static_cast<std::uint32_t>(bytes ? bytes : std::clamp<std::int64_t>(type.size, 0, INT32_MAX));
 }
 
+bool isDateOrTime(std::uint32_t type) { return type == QEDateValue || type == QETimeValue || type == QEDatetimeValue; }
+
+bool isNumber(std::uint32_t type) {
+  return type <= QECurrencyValue || type == QEDecimalValue || type == QEInt64sValue || type == QEInt64uValue;
+}
+
 VARTYPE variantTypeOf(std::uint32_t valueType) {
   return valueType < std::size(variantTypes) ? variantTypes[valueType] : VARTYPE{VT_EMPTY};
 }

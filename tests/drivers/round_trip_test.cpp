@@ -174,11 +174,31 @@ TEST_F(RoundTrip, GivenNumbersFindTheirRows) {
   }
 }
 
+TEST_F(RoundTrip, LongListsFindTheirRows) {
+  makeTable(u"measures", u"id INTEGER, n INTEGER, v DOUBLE PRECISION, d TIMESTAMP, t VARCHAR(10)");
+  run(u"INSERT INTO measures VALUES (0, 1500, 1500.5, '2030-01-01 10:00:00', '1500'), "
+      u"(1, 5000, 5000.5, '1990-01-01 10:00:00', '5000')");
+  std::vector<Owned<DbValue>> numbers, fractions, dates, names;
+  for (int i = 0; i < 2000; ++i) {
+    const double fraction = i + 0.5;
+    numbers.push_back(number(i));
+    fractions.push_back(makeValue(QENumberValue, &fraction));
+    dates.push_back(date(2026 + i / 300, 1 + i % 300 / 25, 1 + i % 25, 36000));
+    names.push_back(text(toText(std::int64_t{i})));
+  }
+  EXPECT_EQ(found(u"measures", equal, list(numbers), u"n"), ":0 ");
+  EXPECT_EQ(found(u"measures", equal, list(fractions), u"v"), ":0 ");
+  EXPECT_EQ(found(u"measures", equal, list(dates), u"d"), ":0 ");
+  EXPECT_EQ(found(u"measures", notEqual, list(dates), u"d"), ":1 ");
+  EXPECT_EQ(found(u"measures", equal, list(names), u"t"), ":0 ");
+}
+
 // In a table of many dates, each condition goes by their index.
 TEST_F(RoundTrip, DatesAreSearchedForByTheirIndex) {
   if (!isSqlite()) return;  // others have dates
   makeTable(u"days", u"id INTEGER, v DATETIME");
   makeTable(u"events", u"id INTEGER, v DATETIME");
+  makeTable(u"visits", u"id INTEGER, v DATETIME");
   run(u"CREATE INDEX days_by_date ON days (v)");
   const Owned<DbValue> noon = date(2026, 1, 5, 43200), midnight = date(2026, 1, 6);
   const std::pair<Is, Owned<DbValue>> conditions[] = {{equal, noon},
@@ -195,13 +215,18 @@ TEST_F(RoundTrip, DatesAreSearchedForByTheirIndex) {
     EXPECT_NE(planOf(query).find("SEARCH days USING COVERING INDEX days_by_date (v"), std::string::npos)
         << planOf(query);
   }
-  QueryDefinition query;
-  DbTableInfo* days = query.addTable(u"days");
-  DbTableInfo* events = query.addTable(u"events");
-  const auto dateOf = [](DbTableInfo* table) { return operand(valueOf(field(table, u"v", QEDatetimeValue))); };
-  query.join(join(inner, leaf(days), leaf(events), link(equalTo, dateOf(days), dateOf(events))));
-  EXPECT_NE(planOf(query).find("SEARCH days USING COVERING INDEX days_by_date (v>? AND v<?)"), std::string::npos)
-      << planOf(query);
+  // Where there is none, SQLite makes one.
+  const std::pair<std::u16string_view, std::string> joins[] = {
+      {u"days", "SEARCH days USING COVERING INDEX days_by_date (v>? AND v<?)"},
+      {u"events", "SEARCH events USING AUTOMATIC COVERING INDEX (date of the link=?)"}};
+  for (const auto& [joined, expected] : joins) {
+    QueryDefinition query;
+    DbTableInfo* first = query.addTable(u"visits");
+    DbTableInfo* second = query.addTable(joined);
+    const auto dateOf = [](DbTableInfo* table) { return operand(valueOf(field(table, u"v", QEDatetimeValue))); };
+    query.join(join(left, leaf(first), leaf(second), link(equalTo, dateOf(first), dateOf(second))));
+    EXPECT_NE(planOf(query).find(expected), std::string::npos) << planOf(query);
+  }
 }
 
 TEST_F(RoundTrip, TopGroupsAreFoundOnce) {

@@ -11,6 +11,7 @@
 #include "driverkit/dates.h"
 #include "driverkit/values.h"
 #include "odbc/sql/literals.h"
+#include "odbc/value_types.h"
 
 namespace tv::odbc {
 namespace {
@@ -69,12 +70,6 @@ Interval numberInterval(double value) {
 }
 
 }  // namespace
-
-bool isDateOrTime(std::uint32_t type) { return type == QEDateValue || type == QETimeValue || type == QEDatetimeValue; }
-
-bool isNumber(std::uint32_t type) {
-  return type <= QECurrencyValue || type == QEDecimalValue || type == QEInt64sValue || type == QEInt64uValue;
-}
 
 double toDouble(const DbValue& number) {
   return parseNumber(writeLiteral({}, number, number.valueType, true)).value_or(0);

@@ -17,9 +17,6 @@ struct Interval {
 // None where a value equals only itself. `type` is that of the field it is compared with.
 std::optional<Interval> intervalOf(const Dialect& dialect, const DbValue& value, std::uint32_t type);
 
-bool isDateOrTime(std::uint32_t type);
-// Of any form, whole or not.
-bool isNumber(std::uint32_t type);
 // Of a number of any form.
 double toDouble(const DbValue& number);
 

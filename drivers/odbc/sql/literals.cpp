@@ -11,11 +11,10 @@
 
 #include "driverkit/dates.h"
 #include "driverkit/driver.h"
+#include "odbc/value_types.h"
 
 namespace tv::odbc {
 namespace {
-
-bool isDateOrTime(std::uint32_t type) { return type == QEDateValue || type == QETimeValue || type == QEDatetimeValue; }
 
 template <class T>
 const T& as(const DbValue& value) {
@@ -47,9 +46,10 @@ std::u16string currencyLiteral(std::int64_t amount) {
   return decimalLiteral(decimal);
 }
 
-std::u16string dateLiteral(const Dialect& dialect, std::uint32_t type, const DbDateTime& value, bool quoteStrings) {
+// Always quoted: 2026-12-31 would be 1983 otherwise.
+std::u16string dateLiteral(const Dialect& dialect, std::uint32_t type, const DbDateTime& value) {
   const std::u16string text = dateTimeText(type, value);
-  if (dialect.hasLooseTypes) return textLiteral(dialect, text, quoteStrings);
+  if (dialect.hasLooseTypes) return textLiteral(dialect, text, true);
   const std::u16string_view kind = type == QEDateValue ? u"d" : type == QETimeValue ? u"t" : u"ts";
   return u"{" + std::u16string(kind) + u" '" + text + u"'}";
 }
@@ -95,7 +95,7 @@ std::u16string singleLiteral(const Dialect& dialect, const DbValue& value, std::
     case QEDateValue:
     case QETimeValue:
     case QEDatetimeValue:
-      return dateLiteral(dialect, isDateOrTime(type) ? type : value.valueType, as<DbDateTime>(value), quoteStrings);
+      return dateLiteral(dialect, isDateOrTime(type) ? type : value.valueType, as<DbDateTime>(value));
     case QEStringValue:
     case QEMemoValue:
       return textLiteral(dialect, static_cast<const char16_t*>(value.data), quoteStrings);

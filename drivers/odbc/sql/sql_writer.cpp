@@ -6,13 +6,18 @@
 #include <span>
 
 #include "driverkit/driver.h"
+#include "odbc/sql/condition_writer.h"
+#include "odbc/sql/date_texts.h"
 #include "odbc/sql/expression_parts.h"
+#include "odbc/value_types.h"
 
 namespace tv::odbc {
 namespace {
 
 constexpr std::uint32_t storedProcedure = 5;  // QETableTypeEnum
 constexpr std::uint32_t returnDirection = 4;  // QEParameterDirectionEnum
+
+constexpr std::u16string_view keyColumn = u"date of the link";
 
 template <class R>
 std::span<R* const> listOf(R* const* records, std::uint32_t count) {
@@ -43,6 +48,29 @@ std::u16string modified(const DbClauseModification& modification, std::u16string
 const DbJoinTreeNode& essential(const DbJoinTreeNode& node) {
   const bool isHalf = node.nodeKind == DbJoinNode_Join && !node.firstChild != !node.secondChild;
   return isHalf ? essential(node.firstChild ? *node.firstChild : *node.secondChild) : node;
+}
+
+struct DateLink {
+  const DbFieldInfo* field = nullptr;  // of the table asked for
+  const DbFieldInfo* other = nullptr;
+};
+
+// Counts the links by equality that lead to the table, and takes the dates of the last one.
+int findEqualDates(const DbLinkTreeNode& node, const DbTableInfo* table, DateLink& dates) {
+  constexpr std::uint32_t andLink = 1;
+  constexpr std::uint32_t equalLink = 4;
+  if (!node.from || !node.to) return 0;
+  if (node.linkOperator == andLink)
+    return findEqualDates(*node.from, table, dates) + findEqualDates(*node.to, table, dates);
+  const DbFieldInfo* field = fieldIn(node.from->operand);
+  const DbFieldInfo* other = fieldIn(node.to->operand);
+  if (node.linkOperator != equalLink || !field || !other) return 0;
+  if (field->table != table) std::swap(field, other);
+  if (field->table != table || other->table == table) return 0;
+  const bool areDates =
+      field->fieldKind == DbFieldKind_Database && isDateOrTime(field->valueType) && isDateOrTime(other->valueType);
+  dates = areDates ? DateLink{field, other} : DateLink();
+  return 1;
 }
 
 bool isModified(const DbClauseModification& modification) {
@@ -86,18 +114,26 @@ class QueryWriter {
   void listJoined(const DbJoinTreeNode& root, std::u16string& list);
   std::u16string join(const DbJoinTreeNode& node);
   std::u16string table(const DbTableInfo& table);
+  DateLink datesWithoutIndex(const DbLinkTreeNode& links, const DbTableInfo* table) const;
+  std::u16string tableWithKey(const DbFieldInfo& date);
   std::u16string isInTopGroups(const DbTopNInfo& top);
 
   const Dialect& dialect_;
   const DbQueryDefinition& query_;
+  const bool forDisplay_;
   DbQueryModifications modifications_;  // owned by the options
   ExpressionWriter expressions_;
+  ConditionWriter conditions_;
   std::vector<const DbTableInfo*> joined_;
 };
 
 QueryWriter::QueryWriter(const Dialect& dialect, const DbQueryDefinition& query, const DbQueryOptionsBlock* options,
                          bool forDisplay, ParameterText parameterText)
-    : dialect_(dialect), query_(query), expressions_(dialect, query, forDisplay, std::move(parameterText)) {
+    : dialect_(dialect),
+      query_(query),
+      forDisplay_(forDisplay),
+      expressions_(dialect, query, forDisplay, std::move(parameterText)),
+      conditions_(dialect, expressions_, forDisplay) {
   if (options && options->modifications) modifications_ = *options->modifications;
 }
 
@@ -210,10 +246,31 @@ std::u16string QueryWriter::join(const DbJoinTreeNode& node) {
   }
   std::u16string text = join(*first);
   text += found->text;
-  text += second->table ? join(*second) : u"(" + join(*second) + u")";
+  const DateLink dates = node.linkTree ? datesWithoutIndex(*node.linkTree, second->table) : DateLink();
+  text += dates.field ? tableWithKey(*dates.field) : second->table ? join(*second) : u"(" + join(*second) + u")";
   if (type == crossJoin) return text;
-  const std::u16string links = node.linkTree ? expressions_.links(*node.linkTree) : std::u16string();
-  return text + u" ON " + (links.empty() ? u"1 = 1" : links);
+  const std::u16string links = node.linkTree ? conditions_.links(*node.linkTree) : std::u16string();
+  if (!dates.field) return text + u" ON " + (links.empty() ? u"1 = 1" : links);
+  const std::u16string alias = quoteIdentifier(dialect_, expressions_.aliasOf(*second->table));
+  return text + u" ON " + alias + u"." + quoteIdentifier(dialect_, keyColumn) + u" = " +
+         expressions_.key(*dates.other) + u" AND (" + links + u")";
+}
+
+// SQLite makes an index where tables without one are joined, but only on a column that must equal
+// something. Dates that are texts of many forms don't do that, so they get a column of one form.
+DateLink QueryWriter::datesWithoutIndex(const DbLinkTreeNode& links, const DbTableInfo* table) const {
+  DateLink dates;
+  if (!table || forDisplay_ || !dialect_.isIndexed || findEqualDates(links, table, dates) != 1 || !dates.field)
+    return {};
+  return dialect_.isIndexed(*table, textOf(dates.field->name)) ? DateLink() : dates;
+}
+
+// The limit, which is none, keeps SQLite from putting the expression in the place of the column.
+std::u16string QueryWriter::tableWithKey(const DbFieldInfo& date) {
+  joined_.push_back(date.table);
+  return u"(SELECT *, " + dateKey(quoteIdentifier(dialect_, textOf(date.name)), date.valueType) + u" AS " +
+         quoteIdentifier(dialect_, keyColumn) + u" FROM " + quoteTable(dialect_, *date.table) + u" LIMIT -1) " +
+         quoteIdentifier(dialect_, expressions_.aliasOf(*date.table));
 }
 
 std::u16string QueryWriter::table(const DbTableInfo& table) {
@@ -228,7 +285,7 @@ std::u16string QueryWriter::table(const DbTableInfo& table) {
 std::u16string QueryWriter::where() {
   std::u16string conditions;
   if (query_.recordSelection && modifications_.where.isOverridden != 1) {
-    conditions = expressions_.criteria(*query_.recordSelection);
+    conditions = conditions_.criteria(*query_.recordSelection);
   }
   const bool standsAlone = !isModified(modifications_.where) && !query_.topNCount;
   if (!conditions.empty() && !standsAlone) conditions = u"(" + conditions + u")";
@@ -237,7 +294,7 @@ std::u16string QueryWriter::where() {
 }
 
 std::u16string QueryWriter::having() {
-  return query_.groupSelection ? expressions_.criteria(*query_.groupSelection) : std::u16string();
+  return query_.groupSelection ? conditions_.criteria(*query_.groupSelection) : std::u16string();
 }
 
 // The groups are ranked by the same records, once for all of them. The group without a value is one, too,

@@ -300,7 +300,7 @@ TEST(SqlWriter, Literals) {
       {text(u"\\' OR 1=1 --"), QEStringValue, true, u"'\\'' OR 1=1 --'", u"'\\\\'' OR 1=1 --'"},
       {text(u"it's"), QEStringValue, false, u"it''s", u"it''s"},
       {date(2026, 12, 31), QEDateValue, true, u"{d '2026-12-31'}", u"'2026-12-31'"},
-      {date(2026, 12, 31), QEDatetimeValue, false, u"{ts '2026-12-31 00:00:00'}", u"2026-12-31 00:00:00"},
+      {date(2026, 12, 31), QEDatetimeValue, false, u"{ts '2026-12-31 00:00:00'}", u"'2026-12-31 00:00:00'"},
       {makeValue(QETimeValue, &time), QETimeValue, true, u"{t '01:01:01.250'}", u"'01:01:01.250'"},
       {list({text(u"a'"), nothing, text(u"b")}), QEStringValue, false, u"('a''', NULL, 'b')", u"('a''', NULL, 'b')"},
   };

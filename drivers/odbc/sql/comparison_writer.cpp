@@ -1,0 +1,154 @@
+#include "odbc/sql/comparison_writer.h"
+
+#include <tvplatform/text.h>
+
+#include <array>
+#include <charconv>
+
+#include "driverkit/dates.h"
+#include "driverkit/values.h"
+#include "odbc/sql/condition_texts.h"
+#include "odbc/sql/date_texts.h"
+#include "odbc/sql/literals.h"
+#include "odbc/value_types.h"
+
+namespace tv::odbc {
+namespace {
+
+// The engine gives every date and time as both, but a source may compare them in the form of
+// the field's type.
+Owned<DbValue> withTypeOf(const DbValue& value, std::uint32_t type) {
+  Owned<DbValue> result(&value);
+  if (!result->data || value.valueType == type || !isDateOrTime(value.valueType) || !isDateOrTime(type)) return result;
+  const auto& dateTime = *static_cast<const DbDateTime*>(result->data);
+  const bool isBetweenDates = type == QEDateValue && (dateTime.time > 0 || dateTime.nanoseconds);
+  const bool lacksDate = type != QETimeValue && dateTime.date == noDbDate;
+  if (!isBetweenDates && !lacksDate) result->valueType = type;
+  return result;
+}
+
+// Which texts hold a date or time in a column of the type. A time may stand in a column of dates.
+std::uint32_t formOf(const FieldTest& test, const DbDateTime& value) {
+  return resultTypeOf(test.field) == QETimeValue || value.date == noDbDate ? QETimeValue : QEDatetimeValue;
+}
+
+// Without an exponent, which not every type takes.
+std::u16string plainNumber(const DbValue& value) {
+  if (value.valueType != QENumberValue) return writeLiteral({}, value, value.valueType, true);
+  std::array<char, 1100> text;
+  const double number = *static_cast<const double*>(value.data);
+  return fromUtf8(
+      {text.data(), std::to_chars(text.data(), text.data() + text.size(), number, std::chars_format::fixed).ptr});
+}
+
+// The number that SQLite writes so.
+std::optional<Owned<DbValue>> numberIn(const DbValue& value) {
+  if (value.valueKind != DbValueKind_Single || value.valueType != QEStringValue) return std::nullopt;
+  std::u16string_view text = static_cast<const char16_t*>(value.data);
+  const std::int64_t integer = leadingInteger(text).value_or(0);
+  if (toText(integer) == text) return makeValue(QEInt64sValue, &integer);
+  const std::optional<double> number = parseNumber(text);
+  if (text.ends_with(u".0")) text.remove_suffix(2);
+  if (!number || toText(*number) != text) return std::nullopt;
+  return makeValue(QENumberValue, &*number);
+}
+
+bool hasFractions(std::uint32_t type) {
+  return type == QENumberValue || type == QECurrencyValue || type == QEDecimalValue;
+}
+
+}  // namespace
+
+std::u16string ComparisonWriter::compare(const FieldTest& test, const DbValue& value) {
+  const std::u16string_view comparison = comparisonTexts[test.rangeOperator - 1 + test.isNegated];
+  if (const DbFieldInfo* other = fieldIn(&value)) {
+    const std::uint32_t type = resultTypeOf(test.field);
+    const std::uint32_t otherType = resultTypeOf(*other);
+    const std::u16string operand = expressions_.operand(*other);
+    const bool areDateTexts = dialect_.hasLooseTypes && isDateOrTime(type) && isDateOrTime(otherType) && !forDisplay_;
+    return areDateTexts ? compareDates(test.operand, type, comparison, operand, otherType)
+                        : compared(test.operand, comparison, operand);
+  }
+  if (test.rangeOperator == equal) return isAmong(test, {&value});
+  if (const DbDateTime* date = dateTextIn(test, value)) {
+    return compareDate(test.operand, formOf(test, *date), comparison, *date);
+  }
+  const auto interval = intervalAround(test, value);
+  if (!interval) return compareWith(test, comparison, value);
+  if (test.rangeOperator == lessThan) return compareWith(test, comparison, *interval->start);
+  if (interval->end->data) return compareWith(test, test.isNegated ? u"<" : u">=", *interval->end);
+  return test.isNegated ? test.operand + u" IS NOT NULL" : std::u16string(never);
+}
+
+std::u16string ComparisonWriter::isAmong(const FieldTest& test, const std::vector<const DbValue*>& values) {
+  std::vector<std::u16string> conditions;
+  std::u16string plainOnes;
+  std::size_t plainCount = 0;
+  std::vector<DbDateTime> dates, times;
+  std::vector<Interval> intervals;
+  const auto addPlain = [&](const DbValue& value) {
+    if (plainCount++) plainOnes += u", ";
+    plainOnes += expressions_.value(value);
+  };
+  for (const DbValue* value : values) {
+    if (const DbDateTime* date = dateTextIn(test, *value)) {
+      (formOf(test, *date) == QETimeValue ? times : dates).push_back(*date);
+    } else if (auto interval = intervalAround(test, *value)) {
+      intervals.push_back(std::move(*interval));
+    } else {
+      addPlain(*comparable(test.field, *value));
+      // In a column without a type, 5 isn't '5' but is read so.
+      const bool mayBeNumber = dialect_.hasLooseTypes && resultTypeOf(test.field) == QEStringValue && !forDisplay_;
+      if (const auto number = mayBeNumber ? numberIn(*value) : std::nullopt) addPlain(**number);
+    }
+  }
+  if (plainCount == 1) {
+    conditions.push_back(compared(test.operand, test.isNegated ? u"<>" : u"=", plainOnes));
+  } else if (plainCount) {
+    conditions.push_back(compared(test.operand, test.isNegated ? u"NOT IN" : u"IN", inParentheses(plainOnes)));
+  }
+  for (const auto& [form, items] : {std::pair(QEDatetimeValue, &dates), std::pair(QETimeValue, &times)}) {
+    if (items->empty()) continue;
+    conditions.push_back((test.isNegated ? u"NOT " : u"") + isAmongDates(test.operand, form, *items));
+  }
+  for (const Interval& interval : intervals) conditions.push_back(isWithin(test, interval));
+  return combinedPart(std::move(conditions), !test.isNegated);
+}
+
+std::u16string ComparisonWriter::isWithin(const FieldTest& test, const Interval& interval) {
+  std::vector<std::u16string> conditions{compareWith(test, test.isNegated ? u"<" : u">=", *interval.start)};
+  if (interval.end->data) conditions.push_back(compareWith(test, test.isNegated ? u">=" : u"<", *interval.end));
+  return combinedPart(std::move(conditions), test.isNegated);
+}
+
+std::u16string ComparisonWriter::compareWith(const FieldTest& test, std::u16string_view comparison,
+                                             const DbValue& value) {
+  return compared(test.operand, comparison, expressions_.value(*comparable(test.field, value)));
+}
+
+const DbDateTime* ComparisonWriter::dateTextIn(const FieldTest& test, const DbValue& value) const {
+  const bool isDateText = dialect_.hasLooseTypes && !forDisplay_ && isDateOrTime(resultTypeOf(test.field)) &&
+                          value.valueKind == DbValueKind_Single && isDateOrTime(value.valueType);
+  return isDateText ? static_cast<const DbDateTime*>(value.data) : nullptr;
+}
+
+std::optional<Interval> ComparisonWriter::intervalAround(const FieldTest& test, const DbValue& value) const {
+  return forDisplay_ ? std::nullopt : intervalOf(dialect_, value, resultTypeOf(test.field));
+}
+
+// In the form that suits what the value is compared with.
+Owned<DbValue> ComparisonWriter::comparable(const DbFieldInfo& field, const DbValue& value) const {
+  const std::uint32_t type = resultTypeOf(field);
+  if (value.valueKind != DbValueKind_Single || !value.data) return Owned(&value);
+  if (isDateOrTime(value.valueType)) return withTypeOf(value, type);
+  if (forDisplay_ || !isNumber(value.valueType)) return Owned(&value);
+  // A numeric index isn't used for a floating number, and an amount of money equals no number at all.
+  const bool meetsAsText = dialect_.infersTypes && field.fieldKind == DbFieldKind_Database && hasFractions(type) &&
+                           hasFractions(field.valueType);
+  if (meetsAsText) return makeTextValue(plainNumber(value));
+  if (type != QENumberValue || field.precision != singlePrecision) return Owned(&value);
+  const double single = static_cast<float>(toDouble(value));  // 0.1 isn't the same number in 4 bytes and in 8
+  return makeValue(QENumberValue, &single);
+}
+
+}  // namespace tv::odbc
