@@ -1,0 +1,78 @@
+#include "archive/saved_data.h"
+
+#include <tvplatform/files.h>
+#include <tvqe/results.h>
+
+#include "archive/endpoints.h"
+#include "archive/layers.h"
+#include "archive/tslv_archive.h"
+#include "archive/xml_archive.h"
+#include "core/errors.h"
+#include "core/messages.h"
+#include "core/variants.h"
+
+namespace tv {
+namespace {
+
+std::unique_ptr<ByteSink> openTarget(const SaveTarget& target) {
+  if (!target.fileName.empty()) return std::make_unique<FileSink>(target.fileName);
+  if (target.stream) return std::make_unique<StreamSink>(target.stream);
+  if (target.memory) return std::make_unique<MemorySink>();
+  throw QEException(QE_E_NO_DESTINATION, message::noDestination);
+}
+
+Variant textOf(const std::vector<std::byte>& utf16) {
+  if (utf16.empty()) return {};
+  return Variant(std::u16string_view(reinterpret_cast<const char16_t*>(utf16.data()), utf16.size() / 2));
+}
+
+std::unique_ptr<ByteSource> openSource(const SaveSource& source, bool isXml) {
+  if (!source.fileName.empty()) return std::make_unique<FileSource>(source.fileName);
+  if (source.stream) return std::make_unique<StreamSource>(source.stream);
+  if (!source.bytes || isXml) throw QEException(QE_E_NO_SOURCE, message::noSource);
+  VARTYPE type = VT_EMPTY;
+  const std::int32_t count = SafeArrayGetElementCount(source.bytes);
+  if (count < 0 || FAILED(SafeArrayGetVartype(source.bytes, &type)) || type != VT_UI1) throw QEException(E_INVALIDARG);
+  const ArrayAccess<std::byte> bytes(source.bytes);
+  return std::make_unique<MemorySource>(std::vector<std::byte>(bytes.data(), bytes.data() + count));
+}
+
+}  // namespace
+
+void saveArchive(QESaveFormatEnum format, const SaveTarget& target, std::u16string_view tempDirectory,
+                 const std::function<void(RecordWriter&)>& writeContent) {
+  const bool isXml = format & QESaveFormat_Xml;
+  const std::unique_ptr<ByteSink> sink = openTarget(target);
+  const auto* memory = dynamic_cast<const MemorySink*>(sink.get());
+  if (isXml) {
+    XmlWriter writer(*sink, memory ? XmlEncoding::utf16 : XmlEncoding::utf8);
+    XmlArchiveWriter archive(writer);
+    writeContent(archive);
+    writer.flush();
+    sink->finish();
+  } else {
+    Spool spool(toNativePath(tempDirectory.empty() ? temporaryDirectory() : tempDirectory));
+    TslvWriter archive(spool);
+    writeContent(archive);
+    const SaveLayers layers{.compress = (format & QESaveFormat_CompressData) != 0,
+                            .encrypt = (format & QESaveFormat_EncryptData) != 0,
+                            .base64 = (format & QESaveFormat_Base64Encode) != 0};
+    writeLayers(spool, layers, *sink);
+  }
+  if (!memory) return;
+  const auto* bytes = reinterpret_cast<const std::uint8_t*>(memory->bytes.data());
+  *target.memory = (isXml ? textOf(memory->bytes) : BytesToVariant({bytes, memory->bytes.size()})).detach();
+}
+
+LoadedArchive::LoadedArchive(QESaveFormatEnum format, const SaveSource& source) {
+  const bool isXml = format & QESaveFormat_Xml;
+  source_ = openSource(source, isXml);
+  if (isXml) {
+    reader_ = std::make_unique<XmlArchiveReader>(*source_);
+    return;
+  }
+  source_ = std::make_unique<LayeredSource>(std::move(source_));
+  reader_ = std::make_unique<TslvReader>(*source_);
+}
+
+}  // namespace tv

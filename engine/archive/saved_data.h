@@ -1,0 +1,42 @@
+#pragma once
+
+#include <tvplatform/stream.h>
+#include <tvqe/rowset.h>
+
+#include <functional>
+#include <memory>
+
+#include "archive/record_archive.h"
+
+// Saves one archive to a file, a stream or memory, in the form that a host asks for, and opens it again.
+namespace tv {
+
+// The first one given is taken.
+struct SaveTarget {
+  std::u16string fileName;
+  IStream* stream = nullptr;
+  VARIANT* memory = nullptr;  // gets a text for XML, else an array of bytes
+};
+
+// XML is never compressed, encrypted or encoded. An existing file is replaced once all is written.
+void saveArchive(QESaveFormatEnum format, const SaveTarget& target, std::u16string_view tempDirectory,
+                 const std::function<void(RecordWriter&)>& writeContent);
+
+struct SaveSource {
+  std::u16string fileName;
+  IStream* stream = nullptr;
+  SAFEARRAY* bytes = nullptr;  // no source of XML
+};
+
+// The format says only whether it is XML; the rest is found out from the data.
+class LoadedArchive {
+ public:
+  LoadedArchive(QESaveFormatEnum format, const SaveSource& source);
+  RecordReader& reader() { return *reader_; }
+
+ private:
+  std::unique_ptr<class ByteSource> source_;
+  std::unique_ptr<RecordReader> reader_;
+};
+
+}  // namespace tv

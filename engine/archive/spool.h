@@ -1,0 +1,36 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+
+#include "archive/encryption.h"
+#include "archive/endpoints.h"
+
+namespace tv {
+
+// Holds an archive until it is complete, since lengths stand before what they count. What is too large for
+// memory goes into a file without a name, encrypted with a key that nobody else ever has.
+class Spool {
+ public:
+  explicit Spool(std::filesystem::path directory, std::size_t memoryLimit = 64 << 20)
+      : directory_(std::move(directory)), memoryLimit_(memoryLimit) {}
+
+  void append(Bytes data);
+  // Over bytes that were appended already.
+  void overwrite(std::uint64_t position, Bytes data);
+  std::uint64_t size() const { return spilled_ + memory_.size(); }
+  void copyTo(ByteSink& sink);
+
+ private:
+  void spill();
+  void crypt(std::uint64_t position, std::span<std::byte> data) const;
+
+  const std::filesystem::path directory_;
+  const std::size_t memoryLimit_;
+  std::vector<std::byte> memory_;  // what follows the spilled bytes
+  std::uint64_t spilled_ = 0;
+  FileDescriptor file_;
+  CipherBlock key_ = {};
+};
+
+}  // namespace tv

@@ -1,0 +1,113 @@
+#pragma once
+
+#include "archive/record_archive.h"
+#include "archive/spool.h"
+
+// The binary archive: records of a tag, a length and values, with integers in big-endian order. Its bytes are
+// masked with the tags of the records that they stand in.
+namespace tv {
+
+class TslvWriter final : public RecordWriter {
+ public:
+  explicit TslvWriter(Spool& target) : target_(target) {}
+
+  bool isXml() const override { return false; }
+  void beginRecord(const PersistTag& tag, std::uint32_t saveId, std::uint16_t version) override;
+  void endRecord() override;
+  void beginCollection(const PersistTag&, std::uint32_t count, std::uint16_t) override { write(count); }
+  void endCollection() override {}
+
+  void writeBytes(std::u16string_view, std::span<const std::byte> bytes) override;
+  void writeVariant(std::u16string_view name, const VARIANT& value, ObjectIds* ids) override;
+  void writeBool(std::u16string_view, bool value) override { write<std::uint16_t>(value); }
+  void writeDouble(std::u16string_view, double value) override;
+  void writeInt64(std::u16string_view, std::int64_t value) override { write(value); }
+  void writeUInt32(std::u16string_view, std::uint32_t value) override { write(value); }
+  void writeInt32(std::u16string_view, std::int32_t value) override { write(value); }
+  void writeUInt16(std::u16string_view, std::uint16_t value) override { write(value); }
+  void writeInt16(std::u16string_view, std::int16_t value) override { write(value); }
+  void writeUInt8(std::u16string_view, std::uint8_t value) override { write(value); }
+  void writeInt8(std::u16string_view, std::int8_t value) override { write(value); }
+  void writeString(std::u16string_view, std::u16string_view value) override;
+  void writeEnum(std::u16string_view, std::int32_t value, EnumNames) override { write(value); }
+
+ private:
+  struct OpenRecord {
+    std::uint64_t valuesBegin;
+    std::byte mask;
+  };
+
+  void append(std::span<const std::byte> bytes);
+  template <class Integer>
+  void write(Integer value) {
+    append(bigEndian(value));
+  }
+
+  Spool& target_;
+  std::vector<OpenRecord> records_;
+  std::byte mask_{};
+};
+
+class TslvReader final : public RecordReader {
+ public:
+  explicit TslvReader(ByteSource& source) : source_(source), buffer_(65'536) {}
+
+  bool isXml() const override { return false; }
+  using RecordReader::beginRecord;
+  RecordHeader beginRecord() override;
+  void endRecord() override;
+  std::uint32_t beginCollection(const PersistTag&) override { return read<std::uint32_t>(); }
+  void endCollection() override {}
+
+  std::vector<std::byte> readBytes(std::u16string_view) override { return readBlock(read<std::uint32_t>()); }
+  Variant readVariant(std::u16string_view name, ObjectsById* objects) override;
+  bool readBool(std::u16string_view) override { return read<std::uint16_t>() != 0; }
+  double readDouble(std::u16string_view) override;
+  std::int64_t readInt64(std::u16string_view) override { return read<std::int64_t>(); }
+  std::uint32_t readUInt32(std::u16string_view) override { return read<std::uint32_t>(); }
+  std::int32_t readInt32(std::u16string_view) override { return read<std::int32_t>(); }
+  std::uint16_t readUInt16(std::u16string_view) override { return read<std::uint16_t>(); }
+  std::int16_t readInt16(std::u16string_view) override { return read<std::int16_t>(); }
+  std::uint8_t readUInt8(std::u16string_view) override { return read<std::uint8_t>(); }
+  std::int8_t readInt8(std::u16string_view) override { return read<std::int8_t>(); }
+  std::u16string readString(std::u16string_view) override;
+  std::int32_t readEnum(std::u16string_view) override { return read<std::int32_t>(); }
+
+ private:
+  struct OpenRecord {
+    std::uint64_t end;
+    std::byte mask;
+  };
+
+  bool fill();
+  // From the data, whatever record it is in.
+  void take(std::span<std::byte> bytes);
+  void skip(std::uint64_t count);
+  // From the innermost record.
+  void readInto(std::span<std::byte> bytes);
+  std::vector<std::byte> readBlock(std::uint64_t size);
+  std::u16string readOldString();
+  template <class Integer>
+  Integer take() {
+    std::array<std::byte, sizeof(Integer)> bytes;
+    take(bytes);
+    return fromBigEndian<Integer>(bytes);
+  }
+  template <class Integer>
+  Integer read() {
+    std::array<std::byte, sizeof(Integer)> bytes;
+    readInto(bytes);
+    return fromBigEndian<Integer>(bytes);
+  }
+
+  ByteSource& source_;
+  std::vector<std::byte> buffer_;
+  std::size_t next_ = 0;  // in the buffer
+  std::size_t filled_ = 0;
+  std::uint64_t position_ = 0;
+  std::vector<OpenRecord> records_;
+  std::byte mask_{};
+  bool stringsHaveLengths_ = true;
+};
+
+}  // namespace tv
