@@ -224,6 +224,7 @@ constexpr auto messages = std::to_array<Message>({
     {1021, u"Failed to create COM object \"MetaDataService\". Please make sure Semlar Views are properly installed."},
     {1022, u"Failed to load Semlar View"},
     {1023, u"Failed to process Semlar View"},
+    {1100, u"This operation is not possible before the current one has ended."},
 });
 // clang-format on
 static_assert(std::ranges::is_sorted(messages, {}, &Message::id));

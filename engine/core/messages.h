@@ -51,6 +51,7 @@ inline constexpr std::uint32_t connectionNotOpened = 1015;
 inline constexpr std::uint32_t notForThisConnection = 1016;
 inline constexpr std::uint32_t semlarViewNotLoaded = 1022;
 inline constexpr std::uint32_t semlarViewNotProcessed = 1023;
+inline constexpr std::uint32_t objectIsBusy = 1100;
 }  // namespace message
 
 }  // namespace tv

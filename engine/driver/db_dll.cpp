@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "core/logging.h"
+#include "core/running_call.h"
 #include "driver/driver_thread_pool.h"
 #include "driver/status_of.h"
 
@@ -40,8 +41,10 @@ DbErr DbDll::ensureInitialized(Owned<DbErrorInfo>* error) {
   if (isReady_) return DbErr_NoError;
   const std::lock_guard lock(setupMutex_);
   if (isReady_) return DbErr_NoError;
+  if (RunningCall::isWithin(this)) return reportDllBusy(settings_.language, error);
   if (std::exchange(wasInitialized_, true)) return reportDllNotLoaded(settings_.dllName, settings_.language, error);
 
+  const RunningCall start(this);
   const DbErr status = statusOf([&] { return initialize(error); });
   if (status != DbErr_NoError) {
     module_ = nullptr;

@@ -42,7 +42,7 @@ struct DbDllSettings {
 //
 // Any thread may call. A driver that isn't thread-safe is called on one thread in the whole process,
 // and a driver that reads records ahead on a thread of this object; the caller waits. Others are
-// called on the caller's thread.
+// called on the caller's thread. While a caller waits, this object has a RunningCall.
 class DbDll : public std::enable_shared_from_this<DbDll> {
  public:
   explicit DbDll(DbDllSettings settings) : settings_(std::move(settings)) {}

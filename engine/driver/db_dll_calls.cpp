@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "core/logging.h"
+#include "core/running_call.h"
 #include "core/value_conversion.h"
 #include "driver/db_dll.h"
 #include "driver/record_pool.h"
@@ -153,6 +154,7 @@ DbErr DbDll::callModule(unsigned mode, Owned<DbErrorInfo>* error, const Function
 template <class Function>
 DbErr DbDll::runWhereDriverIsCalled(bool cancels, const Function& function) {
   if (!needsDriverThread()) return function();
+  const RunningCall call(this);
   DbErr status = DbErr_Unexpected;  // stays when the thread has been stopped
   const auto run = [&] { status = function(); };
   if (!cancels) {

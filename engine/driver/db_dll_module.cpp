@@ -24,6 +24,14 @@ struct Modules {
 // How many users each module has on this thread.
 thread_local std::unordered_map<const DbDllModule*, int> threadUsers;
 
+DbErr answer(DbErr status, std::u16string_view text, Owned<DbErrorInfo>* error) {
+  if (!error) return status;
+  *error = {};
+  (*error)->status = status;
+  setText((*error)->message, text);
+  return status;
+}
+
 }  // namespace
 
 std::shared_ptr<DbDllModule> DbDllModule::load(std::u16string_view dllName, std::u16string_view searchPath) {
@@ -81,12 +89,12 @@ DbErr RefreshDbDllModules() {
 
 DbErr reportDllNotLoaded(std::u16string_view dllName, std::u16string_view language, Owned<DbErrorInfo>* error) {
   std::u16string text = loadMessage(message::databaseDllNotLoaded, language);
-  if (!error || text.empty()) return DbErr_DllNotLoaded;
   SubstituteMessageArguments(text, std::array{std::u16string(dllName)});
-  *error = {};
-  (*error)->status = DbErr_DllNotLoaded;
-  setText((*error)->message, text);
-  return DbErr_DllNotLoaded;
+  return answer(DbErr_DllNotLoaded, text, error);
+}
+
+DbErr reportDllBusy(std::u16string_view language, Owned<DbErrorInfo>* error) {
+  return answer(DbErr_Busy, loadMessage(message::objectIsBusy, language), error);
 }
 
 }  // namespace tv

@@ -36,7 +36,8 @@ DbErr GetDbDllModule(std::u16string_view dllName, std::u16string_view searchPath
                      std::shared_ptr<DbDllModule>& module, Owned<DbErrorInfo>* error);
 DbErr RefreshDbDllModules();
 
-// Answers DbErr_DllNotLoaded with the text that the user is to see.
+// Answers DbErr_DllNotLoaded, or DbErr_Busy, with the text that the user is to see.
 DbErr reportDllNotLoaded(std::u16string_view dllName, std::u16string_view language, Owned<DbErrorInfo>* error);
+DbErr reportDllBusy(std::u16string_view language, Owned<DbErrorInfo>* error);
 
 }  // namespace tv

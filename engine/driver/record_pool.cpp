@@ -4,6 +4,7 @@
 #include <chrono>
 #include <utility>
 
+#include "core/running_call.h"
 #include "driver/status_of.h"
 
 namespace tv {
@@ -51,6 +52,7 @@ void DbRecordPool::waitForRecords(std::unique_lock<std::mutex>& lock) {
   const auto mayGoOn = [this] { return valid_.size() >= awaited_ || end_.status != DbErr_NoError; };
   awaited_ = valid_.empty() ? blockSize_ : 1;
   blockIsValid_.wait_for(lock, blockTime, mayGoOn);
+  const RunningCall call(dbDll_.get());
   awaited_ = 1;
   while (!mayGoOn()) {
     recordIsValid_.reset();

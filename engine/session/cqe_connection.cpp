@@ -7,6 +7,7 @@
 
 #include "core/getters.h"
 #include "core/messages.h"
+#include "core/running_call.h"
 #include "core/variants.h"
 #include "driver/search_path.h"
 #include "driverkit/properties.h"
@@ -75,7 +76,10 @@ HRESULT CQEConnection::get_DatabaseDLL(BSTR* name) {
 
 HRESULT CQEConnection::put_DatabaseDLL(BSTR name) {
   if (state_ != QEConnectionClosed) return report(QE_E_READ_ONLY, message::readOnlyProperty);
-  return method([&] { bindDriver(view(name)); });
+  return method([&] {
+    RunningCall::refuseWithin(this, dbDll_.get());
+    bindDriver(view(name));
+  });
 }
 
 void CQEConnection::bindDriver(std::u16string_view name) {
@@ -102,6 +106,7 @@ void CQEConnection::findDriver() {
 }
 
 void CQEConnection::findDriverForFile(const std::u16string& file) {
+  const RunningCall call(this);  // a logon that began meanwhile would get another driver
   std::uint32_t bestScore = 0;
   for (const std::u16string& name : owner().findDatabaseDlls()) {
     const std::shared_ptr<DbDll> candidate = owner().createDbDll(name);

@@ -154,6 +154,7 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
   HRESULT open(QEOpenConnectionOptionEnum options);
   // Also asks for a pending logon again.
   void logOn(bool asynchronous);
+  DbErr askForLogon(bool asynchronous, Owned<DbErrorInfo>& error);
   HRESULT logOff();
   Owned<DbLogonInfo> logonInfo();
   Owned<DbLogonInfo> makeLogonInfo(IQEProperties* properties, std::span<const std::uint8_t> binaryData) const;

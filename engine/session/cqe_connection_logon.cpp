@@ -5,6 +5,7 @@
 #include "core/connection_properties.h"
 #include "core/driver_values.h"
 #include "core/messages.h"
+#include "core/running_call.h"
 #include "core/variants.h"
 #include "session/cqe_connection.h"
 #include "session/cqe_session.h"
@@ -24,41 +25,55 @@ HRESULT CQEConnection::Open(QEOpenConnectionOptionEnum options) {
 HRESULT CQEConnection::OpenUsedChildren(IQEConnections*, QEOpenConnectionOptionEnum options) { return open(options); }
 
 HRESULT CQEConnection::open(QEOpenConnectionOptionEnum options) {
-  VARIANT_BOOL useDefault = VARIANT_TRUE;  // no sink's answer is looked at
-  fire(&_IQEConnectionEvents::WillConnect, this, &useDefault);
-  return method([&] { logOn((options & QEOpenConnection_Asynchronous) != 0); });
+  return method([&] {
+    RunningCall::refuseWithin(this, dbDll_.get());
+    VARIANT_BOOL useDefault = VARIANT_TRUE;  // no sink's answer is looked at
+    fire(&_IQEConnectionEvents::WillConnect, this, &useDefault);
+    logOn((options & QEOpenConnection_Asynchronous) != 0);
+  });
 }
 
 void CQEConnection::logOn(bool asynchronous) {
-  state_ = QEConnectionClosed;  // until the driver says otherwise
-  findDriver();
-  DbDll& driver = requireDriver();
-  const Owned<DbLogonInfo> logon = logonInfo();
-  std::optional<Owned<DbLogonInfo>> returned;
   Owned<DbErrorInfo> error;
-  const DbErr status =
-      driver.DbLogonServer(*logon, returned, asynchronous, currentDirectory_, dllServerHandle_, &error);
-  if (returned) applyReturnedLogonInfo(**returned);
-  markPasswords();
-
-  if (status == DbErr_StillExecuting) {
-    state_ = QEConnectionOpening;
-    return;
-  }
+  const DbErr status = askForLogon(asynchronous, error);
+  if (status == DbErr_StillExecuting) return;
   if (status != DbErr_NoError) {
     fire(&_IQEConnectionEvents::ConnectComplete, this, QEEventStatus_Error);
     throw QEException(fail(status, error));  // last, so that no sink's own error takes its place
   }
-  state_ = QEConnectionOpen;
-  rebuildProperties();
-  refreshSourceNames();
   fire(&_IQEConnectionEvents::ConnectComplete, this, QEEventStatus_Ok);
+}
+
+DbErr CQEConnection::askForLogon(bool asynchronous, Owned<DbErrorInfo>& error) {
+  const RunningCall call(this);
+  state_ = QEConnectionOpening;
+  try {
+    findDriver();
+    DbDll& driver = requireDriver();
+    const Owned<DbLogonInfo> logon = logonInfo();
+    std::optional<Owned<DbLogonInfo>> returned;
+    const DbErr status =
+        driver.DbLogonServer(*logon, returned, asynchronous, currentDirectory_, dllServerHandle_, &error);
+    if (returned) applyReturnedLogonInfo(**returned);
+    markPasswords();
+    if (status == DbErr_StillExecuting) return status;
+    state_ = status == DbErr_NoError ? QEConnectionOpen : QEConnectionClosed;
+    if (status != DbErr_NoError) return status;
+    rebuildProperties();
+    refreshSourceNames();
+    return status;
+  } catch (...) {
+    state_ = QEConnectionClosed;
+    logOff();  // nobody would use what the driver has logged on
+    throw;
+  }
 }
 
 HRESULT CQEConnection::get_State(QEConnectionStateEnum* state) {
   if (!state) return report(E_POINTER);
   HRESULT result = S_OK;
-  if (state_ == QEConnectionOpening) result = method([&] { logOn(true); });
+  if (state_ == QEConnectionOpening && !RunningCall::isWithin(this, dbDll_.get()))
+    result = method([&] { logOn(true); });
   *state = state_;
   return result;
 }
@@ -72,29 +87,35 @@ bool CQEConnection::isOpenNow() {
 HRESULT CQEConnection::Cancel() {
   if (state_ == QEConnectionClosed) return report(QE_E_CONNECTION_CLOSED, message::connectionIsClosed);
   if (state_ == QEConnectionOpen) return Close();
-  if (!ReadBoolConnectionPropertyById(this, capability::canConnectAsync))
-    return report(E_NOTIMPL, message::notForThisConnection);
+  return method([&] {
+    RunningCall::refuseWithin(this, dbDll_.get());
+    if (!ReadBoolConnectionPropertyById(this, capability::canConnectAsync))
+      throw QEException(E_NOTIMPL, message::notForThisConnection);
 
-  Owned<DbErrorInfo> error;
-  const DbErr status = dbDll_->DbCancelLogon(std::exchange(dllServerHandle_, 0), &error);
-  state_ = QEConnectionClosed;
-  fire(&_IQEConnectionEvents::ConnectComplete, this, QEEventStatus_Canceled);
-  return fail(status, error);
+    Owned<DbErrorInfo> error;
+    const DbErr status = dbDll_->DbCancelLogon(std::exchange(dllServerHandle_, 0), &error);
+    state_ = QEConnectionClosed;
+    fire(&_IQEConnectionEvents::ConnectComplete, this, QEEventStatus_Canceled);
+    return fail(status, error);
+  });
 }
 
 HRESULT CQEConnection::Close() {
   if (state_ == QEConnectionClosed) return S_OK;
-  // A driver that can't cancel a logon gets it logged off.
-  if (state_ == QEConnectionOpening) Cancel();
-  if (state_ == QEConnectionClosed || isClosing_) return S_OK;
+  return method([&] {
+    RunningCall::refuseWithin(this, dbDll_.get());
+    // A driver that can't cancel a logon gets it logged off.
+    if (state_ == QEConnectionOpening) Cancel();
+    if (state_ == QEConnectionClosed || isClosing_) return S_OK;
 
-  isClosing_ = true;  // sinks may close it, too
-  fire(&_IQEConnectionEvents::WillDisconnect, this);
-  isClosing_ = false;
-  state_ = QEConnectionClosed;
-  const HRESULT result = logOff();
-  fire(&_IQEConnectionEvents::Disconnected, this, FAILED(result) ? QEEventStatus_Error : QEEventStatus_Ok);
-  return result;
+    isClosing_ = true;  // sinks may close it, too
+    fire(&_IQEConnectionEvents::WillDisconnect, this);
+    isClosing_ = false;
+    state_ = QEConnectionClosed;
+    const HRESULT result = logOff();
+    fire(&_IQEConnectionEvents::Disconnected, this, FAILED(result) ? QEEventStatus_Error : QEEventStatus_Ok);
+    return result;
+  });
 }
 
 HRESULT CQEConnection::logOff() {
@@ -153,7 +174,9 @@ HRESULT CQEConnection::CheckDataSourceAvailability(QEDataSourceAvailabilityEnum*
   *dll = QEDataSourceNotAvailable;
   *server = QEDataSourceAvailabilityUnknown;
   if (!dbDll_) return report(E_UNEXPECTED);
-  if (dbDll_->ensureInitialized() == DbErr_NoError) *dll = QEDataSourceAvailable;
+  const DbErr status = dbDll_->ensureInitialized();
+  if (status == DbErr_NoError) *dll = QEDataSourceAvailable;
+  if (status == DbErr_Busy) *dll = QEDataSourceAvailabilityUnknown;  // it is just being started
   return S_OK;
 }
 

@@ -1,4 +1,5 @@
 #include <tvplatform/text.h>
+#include <tvplatform/thread.h>
 
 #include <functional>
 
@@ -334,6 +335,57 @@ TEST_F(Connection, SinkMayLogOnAgainWhenAPendingLogonFails) {
   EXPECT_EQ(connection->get_State(&now), QE_E_LOGON);
   EXPECT_EQ(errorText(), u"Too many users.");  // not what the sink did wrong
   EXPECT_EQ(now, QEConnectionOpen);
+}
+
+// A host's timer or button may come while its thread waits for the driver.
+TEST_F(Connection, CallsWithinItsOwnCallsLeaveItWhole) {
+  runPosted();  // from now on others can post to this thread
+  HRESULT (*const calls[])
+  (IQEConnection*) = {
+      [](IQEConnection* c) { return c->Open(QEOpenConnection_Default); },
+      [](IQEConnection* c) { return c->Close(); },
+      [](IQEConnection* c) { return c->Cancel(); },
+      [](IQEConnection* c) { return c->put_DatabaseDLL(nullptr); },
+      [](IQEConnection* c) { return c->get_Properties(ComPtr<IQEProperties>().put()); },
+  };
+  using Results = std::vector<HRESULT>;
+  Results results;
+  std::string_view during;
+  driver->onCall = [&, host = currentThreadId()](std::string_view entryPoint) {
+    if (entryPoint != during) return;
+    during = {};
+    Event done;
+    EXPECT_TRUE(postToThread(host, [&] {
+      for (const auto call : calls) results.push_back(call(connection.get()));
+      results.push_back(state(connection.get()));
+      done.set();
+    }));
+    done.wait();
+  };
+  const auto within = [&](std::string_view entryPoint, const auto& outerCall) {
+    during = entryPoint;
+    results.clear();
+    EXPECT_EQ(outerCall(), S_OK) << entryPoint;
+    return results;
+  };
+  const auto open = [&] { return connection->Open(QEOpenConnection_Default); };
+  const auto listTables = [&] {
+    ComPtr<IQETables> tables;
+    std::int32_t count = 0;
+    return FAILED(connection->get_Tables(tables.put())) ? E_FAIL : tables->get_Count(&count);
+  };
+
+  EXPECT_EQ(within("DbInitialize", open),
+            (Results{QE_E_BUSY, QE_E_BUSY, QE_E_BUSY, QE_E_READ_ONLY, QE_E_BUSY, QEConnectionOpening}));
+  EXPECT_EQ(errorText(), u"This operation is not possible before the current one has ended.");
+  connection->Close();
+  EXPECT_EQ(within("DbLogonServer", open),
+            (Results{QE_E_BUSY, QE_E_BUSY, QE_E_BUSY, QE_E_READ_ONLY, S_OK, QEConnectionOpening}));
+  EXPECT_EQ(within("DbFetchTableList", listTables),
+            (Results{S_FALSE, QE_E_BUSY, QE_E_BUSY, QE_E_READ_ONLY, S_OK, QEConnectionOpen}));
+  EXPECT_EQ(connection->Close(), S_OK);
+  EXPECT_EQ(driver->countCalls("DbLogonServer"), driver->countCalls("DbLogoffServer"));
+  driver->onCall = nullptr;
 }
 
 TEST_F(Connection, LogonDialogTalksToTheDriver) {
