@@ -139,12 +139,21 @@ struct IQEConnection : IQEBase {
                   &IQEConnection::get_ServerName, &IQEConnection::get_LogonProperties,
                   &IQEConnection::get_ConnectionString, &IQEConnection::put_ConnectionString, tv::optional(1),
                   &IQEConnection::Open, &IQEConnection::Close, &IQEConnection::Cancel, &IQEConnection::get_State,
-                  &IQEConnection::CheckDataSourceAvailability, 16, &IQEConnection::get_Properties, 20,
+                  &IQEConnection::CheckDataSourceAvailability, &IQEConnection::get_Tables, tv::optional(2),
+                  &IQEConnection::get_ServerFunctionCategories, tv::optional(4), &IQEConnection::CreateExpressionField,
+                  &IQEConnection::get_ExpressionFields, tv::optional(2), &IQEConnection::GetForeignKeyInfo,
+                  &IQEConnection::get_Properties, &IQEConnection::get_PropertiesForQuery, tv::optional(2),
+                  &IQEConnection::OpenRowset, tv::optional(2), &IQEConnection::OpenRowsetWithBindingInfo,
                   &IQEConnection::HandleDbLogonUIRequest, &IQEConnection::get_LogonUIProperties, &IQEConnection::Resync,
-                  24, &IQEConnection::get_CurrentDirectory, &IQEConnection::put_CurrentDirectory, tv::optional(1),
-                  &IQEConnection::MatchesConnection, &IQEConnection::get_BinaryLogonData,
-                  &IQEConnection::put_BinaryLogonData, &IQEConnection::get_NativeConnectionPtr, 37,
-                  &IQEConnection::get_Hidden, &IQEConnection::put_Hidden>;
+                  &IQEConnection::MakeTable, &IQEConnection::get_CurrentDirectory, &IQEConnection::put_CurrentDirectory,
+                  tv::optional(1), &IQEConnection::MatchesConnection, &IQEConnection::get_BinaryLogonData,
+                  &IQEConnection::put_BinaryLogonData, &IQEConnection::get_NativeConnectionPtr,
+                  &IQEConnection::get_ConnectionParameters, &IQEConnection::ResyncConnectionParameters,
+                  &IQEConnection::SetConnectionParameterValues, &IQEConnection::MakeConnectionParameter,
+                  &IQEConnection::get_HiddenFields, &IQEConnection::get_UsedConnectionParameters,
+                  &IQEConnection::CheckForChanges, &IQEConnection::get_ChildConnections,
+                  &IQEConnection::get_ChildConnectionsNoLoad, &IQEConnection::get_Hidden, &IQEConnection::put_Hidden,
+                  &IQEConnection::SetProperties, &IQEConnection::get_ConnectionsUsed, &IQEConnection::OpenUsedChildren>;
 };
 
 struct IQEConnections : IQEBase {
@@ -158,8 +167,8 @@ struct IQEConnections : IQEBase {
   virtual HRESULT Add(IQEConnection* connection) = 0;
   virtual HRESULT RemoveAll() = 0;
 
-  using Members = tv::Members<&IQEConnections::get__NewEnum, &IQEConnections::get_Item, &IQEConnections::get_Count, 2,
-                              &IQEConnections::Add, &IQEConnections::RemoveAll>;
+  using Members = tv::Members<&IQEConnections::get__NewEnum, &IQEConnections::get_Item, &IQEConnections::get_Count,
+                              &IQEConnections::BuildSchemaRowset, &IQEConnections::Add, &IQEConnections::RemoveAll>;
 };
 
 // Sinks are called directly, on the thread of the call that causes the event; what they answer changes

@@ -26,5 +26,6 @@ struct IQEErrors : IQEBase {
   virtual HRESULT get_Count(std::int32_t* count) = 0;
   virtual HRESULT BuildSchemaRowset(IQEConnection* connection, IQERowset** rowset) = 0;
 
-  using Members = tv::Members<&IQEErrors::get__NewEnum, &IQEErrors::get_Item, &IQEErrors::get_Count>;
+  using Members =
+      tv::Members<&IQEErrors::get__NewEnum, &IQEErrors::get_Item, &IQEErrors::get_Count, &IQEErrors::BuildSchemaRowset>;
 };

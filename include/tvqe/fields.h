@@ -113,7 +113,7 @@ struct IQEFields : IQEBase {
   virtual HRESULT BuildSchemaRowset(IQEConnection* connection, IQERowset** rowset) = 0;
 
   using Members = tv::Members<&IQEFields::get__NewEnum, &IQEFields::get_Item, &IQEFields::get_Count, &IQEFields::Add,
-                              &IQEFields::Remove>;
+                              &IQEFields::Remove, &IQEFields::BuildSchemaRowset>;
 };
 
 // What a type of the data source is to the engine.

@@ -106,8 +106,8 @@ struct IQEParameters : IQEBase {
                                       VARIANT_BOOL allowsMultipleValues, VARIANT_BOOL allowsRanges,
                                       VARIANT defaultValue, IQEParameter** parameter) = 0;
 
-  using Members = tv::Members<&IQEParameters::get__NewEnum, &IQEParameters::get_Item, &IQEParameters::get_Count, 3,
-                              &IQEParameters::MakeParameterWithId>;
+  using Members = tv::Members<&IQEParameters::get__NewEnum, &IQEParameters::get_Item, &IQEParameters::get_Count,
+                              &IQEParameters::BuildSchemaRowset, &IQEParameters::MakeParameterWithId>;
 };
 
 struct IQEParameterValue : IQEBase {
@@ -137,7 +137,8 @@ struct IQEParameterValues : IQEBase {
   virtual HRESULT BuildSchemaRowset(IQEConnection* connection, IQERowset** rowset) = 0;
   virtual HRESULT get_Value(VARIANT index, VARIANT* value) = 0;
 
-  using Members = tv::Members<&IQEParameterValues::get__NewEnum, &IQEParameterValues::get_Item,
-                              &IQEParameterValues::GetNthParameter, &IQEParameterValues::get_Count,
-                              &IQEParameterValues::Add, &IQEParameterValues::Remove, 6, &IQEParameterValues::get_Value>;
+  using Members =
+      tv::Members<&IQEParameterValues::get__NewEnum, &IQEParameterValues::get_Item,
+                  &IQEParameterValues::GetNthParameter, &IQEParameterValues::get_Count, &IQEParameterValues::Add,
+                  &IQEParameterValues::Remove, &IQEParameterValues::BuildSchemaRowset, &IQEParameterValues::get_Value>;
 };

@@ -61,7 +61,8 @@ struct IQEProperties : IQEBase {
   virtual HRESULT Flatten(BSTR parentName) = 0;
   virtual HRESULT BuildSchemaRowset(IQEConnection* connection, IQERowset** rowset) = 0;
 
-  using Members = tv::Members<&IQEProperties::get__NewEnum, &IQEProperties::get_Item, &IQEProperties::get_Count,
-                              &IQEProperties::Add, &IQEProperties::Remove, &IQEProperties::RemoveAll,
-                              &IQEProperties::ToString, &IQEProperties::FromString, &IQEProperties::Flatten>;
+  using Members =
+      tv::Members<&IQEProperties::get__NewEnum, &IQEProperties::get_Item, &IQEProperties::get_Count,
+                  &IQEProperties::Add, &IQEProperties::Remove, &IQEProperties::RemoveAll, &IQEProperties::ToString,
+                  &IQEProperties::FromString, &IQEProperties::Flatten, &IQEProperties::BuildSchemaRowset>;
 };

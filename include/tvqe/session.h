@@ -1,11 +1,10 @@
 #pragma once
 
+#include <tvqe/explorer.h>
 #include <tvqe/range_value.h>
-#include <tvqe/rowset.h>
-
-struct IQEExplorer;
-struct IQESessionLoader;
-struct IQESessionSaver;
+#include <tvqe/report_engine.h>
+#include <tvqe/saving.h>
+#include <tvqe/server_functions.h>
 
 // Where a host begins: create "QueryEngine.QESession". Everything else is made by a session, keeps it
 // alive, and reports its errors in the session's language.
@@ -46,8 +45,14 @@ struct IQESession : IQEBase {
 
   using Members =
       tv::Members<&IQESession::get_LanguageCode, &IQESession::put_LanguageCode, &IQESession::get_Connections,
-                  &IQESession::get_Properties, 5, tv::optional(1), &IQESession::FindMatchingConnection,
-                  &IQESession::CreateConnection, &IQESession::CreateProperty, &IQESession::CreateRangeValue, 19,
-                  &IQESession::get_Errors, &IQESession::NewDatabaseDllInstalled, 23,
-                  &IQESession::put_EnterpriseSessionManager, &IQESession::CreateConnections>;
+                  &IQESession::get_Properties, &IQESession::get_DatabaseExplorer, tv::optional(1),
+                  &IQESession::FindMatchingConnection, &IQESession::CreateConnection, &IQESession::CreateProperty,
+                  &IQESession::CreateRangeValue, &IQESession::CreateSummaryField, &IQESession::CreateQueryInfo,
+                  &IQESession::CreateRangeInfoNode, &IQESession::CreateJoinNode, &IQESession::CreateLinkNode,
+                  &IQESession::CreateLink, &IQESession::CreateSessionSaver, &IQESession::CreateSessionLoader,
+                  &IQESession::CreateParameterValue, &IQESession::LoadRowset, &IQESession::get_Errors,
+                  &IQESession::NewDatabaseDllInstalled, &IQESession::CreateParameterValues,
+                  &IQESession::CreateSemlarViewConnection, &IQESession::put_EnterpriseSessionManager,
+                  &IQESession::CreateConnections, &IQESession::CreateClientBindingInfo, &IQESession::CreateTopNInfo,
+                  &IQESession::CreateParameters>;
 };

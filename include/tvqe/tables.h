@@ -75,7 +75,8 @@ struct IQEIndexes : IQEBase {
   virtual HRESULT get_Count(std::int32_t* count) = 0;
   virtual HRESULT BuildSchemaRowset(IQEConnection* connection, IQERowset** rowset) = 0;
 
-  using Members = tv::Members<&IQEIndexes::get__NewEnum, &IQEIndexes::get_Item, &IQEIndexes::get_Count>;
+  using Members = tv::Members<&IQEIndexes::get__NewEnum, &IQEIndexes::get_Item, &IQEIndexes::get_Count,
+                              &IQEIndexes::BuildSchemaRowset>;
 };
 
 // Field i of the foreign key refers to field i of the primary key.
@@ -108,7 +109,7 @@ struct IQEForeignKeyInfoItems : IQEBase {
   virtual HRESULT BuildSchemaRowset(IQEConnection* connection, IQERowset** rowset) = 0;
 
   using Members = tv::Members<&IQEForeignKeyInfoItems::get__NewEnum, &IQEForeignKeyInfoItems::get_Item,
-                              &IQEForeignKeyInfoItems::get_Count>;
+                              &IQEForeignKeyInfoItems::get_Count, &IQEForeignKeyInfoItems::BuildSchemaRowset>;
 };
 
 struct IQETable : IQEBase {
@@ -172,13 +173,14 @@ struct IQETable : IQEBase {
       &IQETable::get_Connection, &IQETable::get_Name, &IQETable::get_QualifiedName, &IQETable::get_NQualifiers,
       &IQETable::get_NthQualifier, &IQETable::get_Description, &IQETable::get_Alias, &IQETable::put_Alias,
       &IQETable::get_Type, &IQETable::get_Fields, &IQETable::get_Parameters, &IQETable::get_Indexes, &IQETable::Resync,
-      &IQETable::get_IsFlat, &IQETable::get_IsLinkable, 0x10, &IQETable::MakeCopy, &IQETable::MakeField,
-      &IQETable::MakeParameter, &IQETable::get_RowsetCommandText, &IQETable::put_RowsetCommandText,
-      &IQETable::get_ExternalIndexes, &IQETable::put_ExternalIndexes, &IQETable::get_MaintainPre9Behaviour,
-      &IQETable::put_MaintainPre9Behaviour, &IQETable::ResyncParameters, &IQETable::get_OverriddenQualifiedTableName,
-      &IQETable::put_OverriddenQualifiedTableName, &IQETable::MakeFieldWithId, &IQETable::get_TableId,
-      &IQETable::get_FileName, &IQETable::put_FileName, &IQETable::get_BinaryData, &IQETable::put_BinaryData,
-      &IQETable::get_CurrentFields, tv::optional(1), &IQETable::ResyncEx, 0x1F, &IQETable::ChangeConnection,
+      &IQETable::get_IsFlat, &IQETable::get_IsLinkable, tv::optional(1), &IQETable::get_Rowset, &IQETable::MakeCopy,
+      &IQETable::MakeField, &IQETable::MakeParameter, &IQETable::get_RowsetCommandText,
+      &IQETable::put_RowsetCommandText, &IQETable::get_ExternalIndexes, &IQETable::put_ExternalIndexes,
+      &IQETable::get_MaintainPre9Behaviour, &IQETable::put_MaintainPre9Behaviour, &IQETable::ResyncParameters,
+      &IQETable::get_OverriddenQualifiedTableName, &IQETable::put_OverriddenQualifiedTableName,
+      &IQETable::MakeFieldWithId, &IQETable::get_TableId, &IQETable::get_FileName, &IQETable::put_FileName,
+      &IQETable::get_BinaryData, &IQETable::put_BinaryData, &IQETable::get_CurrentFields, tv::optional(1),
+      &IQETable::ResyncEx, &IQETable::get_RowsetWithBindingInfo, &IQETable::ChangeConnection,
       &IQETable::get_ChildTables, &IQETable::get_Properties, &IQETable::UpdateFields>;
 };
 
@@ -196,5 +198,5 @@ struct IQETables : IQEBase {
   virtual HRESULT BuildSchemaRowset(IQEConnection* connection, IQERowset** rowset) = 0;
 
   using Members = tv::Members<&IQETables::get__NewEnum, &IQETables::get_Item, &IQETables::get_Count, &IQETables::Add,
-                              &IQETables::Remove, &IQETables::Refresh>;
+                              &IQETables::Remove, &IQETables::Refresh, &IQETables::BuildSchemaRowset>;
 };

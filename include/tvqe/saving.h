@@ -1,0 +1,71 @@
+#pragma once
+
+#include <tvqe/rowset.h>
+
+enum QESaveOptionEnum : std::int32_t {
+  QESave_Default = 0,  // of a table, only what the saved objects refer to
+  QESave_CompleteTableInfo = 1,
+};
+
+// What an object that can be saved answers. Only a session saver calls the first two.
+struct IQEPersist : IUnknown {
+  static constexpr GUID iid = tv::guid("7B1A9771-998A-11D4-AACA-00D0B75DB31F");
+
+  virtual HRESULT PrepareToSave(std::uint64_t saveState) = 0;
+  virtual HRESULT SaveObject(std::uint64_t saveState) = 0;
+  virtual HRESULT get_IsOffline(VARIANT_BOOL* isOffline) = 0;
+  virtual HRESULT put_IsOffline(VARIANT_BOOL isOffline) = 0;
+};
+
+// Objects of any kind.
+struct IQEObjects : IQEBase {
+  using Parent = IQEBase;
+  static constexpr GUID iid = tv::guid("1AAB8B56-0D19-4FF7-9F93-7B1EAE134C21");
+
+  virtual HRESULT get__NewEnum(IUnknown** enumerator) = 0;
+  virtual HRESULT get_Item(std::int32_t index, IQEBase** object) = 0;
+  virtual HRESULT get_Count(std::int32_t* count) = 0;
+
+  using Members = tv::Members<&IQEObjects::get__NewEnum, &IQEObjects::get_Item, &IQEObjects::get_Count>;
+};
+
+// Writes objects, with everything that they refer to, into a file or a stream: whichever was set last.
+struct IQESessionSaver : IQEBase {
+  using Parent = IQEBase;
+  static constexpr GUID iid = tv::guid("3C1B6E60-8D0F-4E0B-9A57-6B4E1D2C7F10");
+
+  virtual HRESULT get_FileName(BSTR* name) = 0;
+  virtual HRESULT put_FileName(BSTR name) = 0;
+  virtual HRESULT get_Stream(IUnknown** stream) = 0;
+  virtual HRESULT put_Stream(IUnknown* stream) = 0;
+  // One object or an array of them.
+  virtual HRESULT Save(VARIANT objects, QESaveFormatEnum format, QESaveOptionEnum options) = 0;
+  virtual HRESULT SaveFinished() = 0;
+  // By which a loader finds the object again. Good until SaveFinished.
+  virtual HRESULT GetSaveIDForObject(IUnknown* object, std::int32_t* saveId) = 0;
+
+  using Members =
+      tv::Members<&IQESessionSaver::get_FileName, &IQESessionSaver::put_FileName, &IQESessionSaver::get_Stream,
+                  &IQESessionSaver::put_Stream, tv::optional(1), &IQESessionSaver::Save, &IQESessionSaver::SaveFinished,
+                  &IQESessionSaver::GetSaveIDForObject>;
+};
+
+// Makes the saved objects again, in its own session.
+struct IQESessionLoader : IQEBase {
+  using Parent = IQEBase;
+  static constexpr GUID iid = tv::guid("3C1B6E61-8D0F-4E0B-9A57-6B4E1D2C7F10");
+
+  virtual HRESULT get_FileName(BSTR* name) = 0;
+  virtual HRESULT put_FileName(BSTR name) = 0;
+  virtual HRESULT get_Stream(IUnknown** stream) = 0;
+  virtual HRESULT put_Stream(IUnknown* stream) = 0;
+  virtual HRESULT Load(QESaveFormatEnum format) = 0;
+  virtual HRESULT LoadFinished() = 0;
+  virtual HRESULT GetObjectForSaveID(std::int32_t saveId, IUnknown** object) = 0;
+  virtual HRESULT get_PersistedObjects(IQEObjects** objects) = 0;
+
+  using Members =
+      tv::Members<&IQESessionLoader::get_FileName, &IQESessionLoader::put_FileName, &IQESessionLoader::get_Stream,
+                  &IQESessionLoader::put_Stream, &IQESessionLoader::Load, &IQESessionLoader::LoadFinished,
+                  &IQESessionLoader::GetObjectForSaveID, &IQESessionLoader::get_PersistedObjects>;
+};
