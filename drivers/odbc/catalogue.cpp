@@ -229,7 +229,10 @@ std::optional<Owned<DbTableInfo>> Catalogue::findTable(std::u16string_view name,
     std::vector<Owned<DbTableInfo>> found;
     listTables(wanted, found);
     if (found.empty()) listProcedures(wanted, found);
-    if (!found.empty()) return std::move(found.front());
+    if (found.empty()) continue;
+    const auto exact =
+        std::ranges::find(found, table.name, [](const Owned<DbTableInfo>& info) { return textOf(info->name); });
+    return std::move(exact == found.end() ? found.front() : *exact);
   }
   return std::nullopt;
 }
@@ -248,9 +251,15 @@ std::vector<Catalogue::Column> Catalogue::columns(const DbTableInfo& table) cons
   }
 
   std::vector<Column> result;
+  bool isExact = false;  // if not, the source doesn't tell the cases of letters apart
   std::int64_t lastOrdinal = -1;
   while (statement.fetch()) {
-    if (!isOf(name, readName(statement, 1))) continue;
+    const TableName found = readName(statement, 1);
+    if (!isExact && found.name == name.name) {
+      result.clear();
+      isExact = true;
+    }
+    if (!isOf(name, found) || (isExact && found.name != name.name)) continue;
     Column column;
     SQLUSMALLINT next = 4;
     column.name = textOr(statement.text(next++));

@@ -92,6 +92,8 @@ Column::Column(Statement& statement, SQLUSMALLINT ordinal, std::uint32_t wantedT
   isVariable_ = true;
 }
 
+bool Column::isLongText() const { return bufferType_ == SQL_C_WCHAR && width_ == longestCell; }
+
 Owned<DbFieldInfo> Column::describe() const {
   Owned<DbFieldInfo> field;
   tv::setText(field->name, name_);

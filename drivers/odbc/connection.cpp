@@ -56,6 +56,7 @@ bool Connection::logon(const DbLogonInfo& logon, bool, std::u16string_view curre
     throw DriverError(error.status(), u"The logon" + source + u" failed.", details);
   }
   catalogue_.emplace(source_);
+  bindsLongTexts_ = tellsOfCutTexts(source_);
   serverName_ = target.sourceName();
   dialect_ = describeDialect(source_);
   if (dialect_.hasLooseTypes) {
@@ -106,6 +107,7 @@ std::vector<Owned<DbForeignKeyInfo>> Connection::getForeignKeyInfo(const DbTable
 
 // What was answered once stays, for the engine may bring back a command that was written with it.
 bool Connection::isIndexed(const DbTableInfo& table, std::u16string_view column) {
+  const auto lock = source_->lock();
   const auto [known, isNew] = indexedColumns_.try_emplace({quoteTable(dialect_, table), std::u16string(column)});
   if (isNew) {
     known->second = std::ranges::any_of(catalogue_->indexes(table), [&](const Owned<DbIndexInfo>& index) {
@@ -135,6 +137,7 @@ std::unique_ptr<DriverRowset> Connection::executeQuery(const DriverQuery& query)
   std::shared_ptr<Statement> statement = startStatement();
 
   Rowset::Options options;
+  options.bindsLongTexts = bindsLongTexts_;
   options.scrolls = isWanted(scrollableCursorRequired) || isWanted(bookmarksRequired);
   options.maximumRecords = query.options ? query.options->maximumRecords : 0;
   if (options.maximumRecords) statement->trySetAttribute(SQL_ATTR_MAX_ROWS, options.maximumRecords);

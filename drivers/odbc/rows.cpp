@@ -9,14 +9,18 @@ constexpr std::int64_t rowsPerFetch = 1000;
 
 }  // namespace
 
-Rows::Rows(std::shared_ptr<Statement> statement, const std::vector<Column>& columns, std::int64_t maximum)
+Rows::Rows(std::shared_ptr<Statement> statement, const std::vector<Column>& columns, bool bindsLongTexts,
+           std::int64_t maximum)
     : PendingRows(*statement), statement_(std::move(statement)), columns_(columns), maximum_(maximum), block_(columns) {
   // Where values can't be read again, those that may be long are read only once, and in their order.
   constexpr SQLUINTEGER readsAgain = SQL_GD_ANY_COLUMN | SQL_GD_ANY_ORDER | SQL_GD_BOUND;
   Source& source = statement_->source();
   const bool canReadAgain = (source.number(SQL_GETDATA_EXTENSIONS) & readsAgain) == readsAgain;
-  const auto firstVariable = std::ranges::find_if(columns_, &Column::canBeCut);
-  boundColumns_ = (canReadAgain ? columns_.end() : firstVariable) - columns_.begin();
+  for (std::size_t i = 0; i < columns_.size(); ++i) {
+    const bool isBound =
+        canReadAgain ? bindsLongTexts || !columns_[i].isLongText() : unbound_.empty() && !columns_[i].canBeCut();
+    if (!isBound) unbound_.push_back(i);
+  }
 
   statement_->setAttribute(SQL_ATTR_ROW_STATUS_PTR, &rowState_);
   hasOffset_ = statement_->trySetAttribute(SQL_ATTR_ROW_BIND_OFFSET_PTR, reinterpret_cast<SQLULEN>(&offset_));
@@ -112,7 +116,7 @@ void Rows::fetch(RowBlock& block, std::int64_t count) {
     };
     if (fetched_ == end || statement_->run(fetchRows) == SQL_NO_DATA) return endReading();
     if (!isRowThere) return;
-    for (std::size_t i = boundColumns_; i < columns_.size(); ++i) {
+    for (const std::size_t i : unbound_) {
       std::optional<std::string> value = columns_[i].readWhole(*statement_);
       if (!columns_[i].write(block.next(), value)) block.addLongValue(block.end(), i, std::move(*value));
     }
@@ -125,13 +129,14 @@ void Rows::fetch(RowBlock& block, std::int64_t count) {
 }
 
 bool Rows::hasWholeRow(const std::byte* row) const {
-  if (boundColumns_ < columns_.size()) return false;
-  return std::ranges::none_of(columns_, [&](const Column& column) { return column.isCut(row); });
+  return unbound_.empty() && std::ranges::none_of(columns_, [&](const Column& column) { return column.isCut(row); });
 }
 
 void Rows::bind(std::byte* row) {
   if (boundRow_ == row) return;
-  for (std::size_t i = 0; i < boundColumns_; ++i) columns_[i].bind(*statement_, row);
+  for (std::size_t i = 0; i < columns_.size(); ++i) {
+    if (!std::ranges::binary_search(unbound_, i)) columns_[i].bind(*statement_, row);
+  }
   boundRow_ = row;
 }
 
@@ -150,7 +155,7 @@ void Rows::fail(const DriverError& error) {
 void Rows::readLongValues(RowBlock& block) {
   if (!hasUnreadValues_) return;
   const std::int64_t number = block.end() - 1;
-  for (std::size_t i = 0; i < boundColumns_; ++i) {
+  for (std::size_t i = 0; i < columns_.size(); ++i) {
     const bool isUnread = columns_[i].isCut(block.row(number)) && !block.longValue(number, i);
     if (isUnread) block.addLongValue(number, i, columns_[i].readWhole(*statement_).value_or(std::string()));
   }

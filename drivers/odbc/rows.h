@@ -14,8 +14,10 @@ namespace tv::odbc {
 // before, on the other statement's thread.
 class Rows final : private PendingRows {
  public:
-  // There are no rows behind the maximum.
-  Rows(std::shared_ptr<Statement> statement, const std::vector<Column>& columns, std::int64_t maximum);
+  // There are no rows behind the maximum. `bindsLongTexts` is false when the source would shorten them
+  // without a word.
+  Rows(std::shared_ptr<Statement> statement, const std::vector<Column>& columns, bool bindsLongTexts,
+       std::int64_t maximum);
   ~Rows();
 
   // Whether the rows from the current block on can be gone back to, however many follow.
@@ -47,7 +49,7 @@ class Rows final : private PendingRows {
   const std::shared_ptr<Statement> statement_;
   const std::vector<Column>& columns_;
   const std::int64_t maximum_;
-  std::size_t boundColumns_ = 0;  // those behind them are read one by one
+  std::vector<std::size_t> unbound_;  // columns that are read one by one
 
   // What another thread sets aside is locked by the source. The block's rows themselves don't change.
   RowBlock block_;

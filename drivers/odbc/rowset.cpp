@@ -16,7 +16,7 @@ Rowset::Rowset(std::shared_ptr<Statement> statement, const Options& options)
     columns_.emplace_back(*statement_, i + 1, type, i ? columns_.back().end() : 0);
   }
   fieldCount_ = count - options.untyped.size();
-  rows_.emplace(statement_, columns_,
+  rows_.emplace(statement_, columns_, options.bindsLongTexts,
                 options.maximumRecords ? options.maximumRecords : std::numeric_limits<std::int64_t>::max());
   learnTypes(options.untyped);
   rows_->keepAll(scrolls_);

@@ -21,6 +21,7 @@ class Rowset final : public DriverRowset {
     // of them, that of the row's value.
     std::vector<std::size_t> untyped;
     bool scrolls = false;
+    bool bindsLongTexts = true;                      // see Rows
     std::uint32_t maximumRecords = 0;                // 0: no limit
     std::shared_ptr<StoredValues> values = nullptr;  // that the statement refers to
   };

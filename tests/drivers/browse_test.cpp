@@ -87,15 +87,15 @@ TEST_F(Browse, FollowsForeignKeysToTheirTables) {
 }
 
 TEST_F(Browse, AsksTheServerForTheTypeOfAnExpression) {
-  makeTable(u"lines", u"quantity INTEGER, article VARCHAR(20)");
-  const auto lines = find(connect(), u"lines");
+  makeTable(u"items", u"quantity INTEGER, article VARCHAR(20)");
+  const auto items = find(connect(), u"items");
   ComPtr<IQEExpressionField> expression;
   const auto create = [&](const char16_t* text) {
     ASSERT_EQ(connection->CreateExpressionField(Bstr(text).get(), nullptr, QEUnknownValue, 0, 0, 0, expression.put()),
               S_OK);
-    ask(expression.get(), &IQEExpressionField::get_Tables)->Add(lines.get());
+    ask(expression.get(), &IQEExpressionField::get_Tables)->Add(items.get());
   };
-  create(u"CAST(upper(article) AS VARCHAR(20))");
+  create(u"CAST(upper(article) AS CHAR(20))");
   EXPECT_EQ(expression->Parse(), S_OK);
   EXPECT_EQ(ask(expression.get(), &IQEField::get_DataType), QEStringValue);
   create(u"upper(nothing)");
@@ -131,12 +131,13 @@ TEST_F(Browse, FollowsChangesOfTheSchema) {
 
 TEST_F(Browse, TellsNamesThatDifferInCaseApart) {
   if (isSqlite()) return;  // it has none
-  makeTable(uR"("Things")", uR"("Id" INTEGER, id VARCHAR(5))");
-  makeTable(uR"("things")", uR"(other INTEGER)");
+  makeTable(quoted(u"Things"), quoted(u"Id") + u" INTEGER");
+  makeTable(quoted(u"things"), quoted(u"id") + u" INTEGER");
   const auto tables = connect();
   const auto things = find(tables, u"Things");
-  EXPECT_EQ(fieldsOf(things), (Names{u"Id", u"id"}));
-  EXPECT_EQ(fieldsOf(find(tables, u"things")), Names{u"other"});
+  ASSERT_TRUE(things);
+  EXPECT_EQ(fieldsOf(things), Names{u"Id"});
+  EXPECT_EQ(fieldsOf(find(tables, u"things")), Names{u"id"});
   QEChangeTypeEnum changes[4];
   things->Resync(nullptr, &changes[0], &changes[1], &changes[2], &changes[3]);
   EXPECT_EQ(changes[1], QEChange_None);

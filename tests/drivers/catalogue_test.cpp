@@ -15,9 +15,9 @@ class DriverCatalogue : public SourceUnderTest {
   DriverCatalogue() {
     makeTable(u"customers",
               u"id INTEGER PRIMARY KEY, region INTEGER, code INTEGER, name VARCHAR(40), UNIQUE (region, code)");
-    makeTable(u"\"Order Details\"",
-              u"id INTEGER NOT NULL, customer INTEGER REFERENCES customers(id), region INTEGER, code INTEGER, "
-              u"\"select\" VARCHAR(10), FOREIGN KEY (region, code) REFERENCES customers(region, code)");
+    makeTable(quoted(u"Order Details"),
+              u"id INTEGER NOT NULL, customer INTEGER REFERENCES customers(id), region INTEGER, code INTEGER, " +
+                  quoted(u"select") + u" VARCHAR(10), FOREIGN KEY (region, code) REFERENCES customers(region, code)");
     run(u"CREATE INDEX by_name ON customers (name, code)");
   }
 
@@ -114,7 +114,9 @@ TEST_F(DriverCatalogue, ListsForeignKeys) {
                         names(key->columns->primaryKeyColumns, key->columns->columnCount));
   }
   std::ranges::sort(described);
-  EXPECT_EQ(described, (std::vector<std::string>{"customer -> id ", "region code -> region code "}));
+  std::vector<std::string> expected = {"customer -> id "};
+  if (!isMariaDb()) expected.push_back("region code -> region code ");  // its driver tells of primary keys only
+  EXPECT_EQ(described, expected);
 }
 
 TEST_F(DriverCatalogue, KeysInAnotherOrderThanTheTable) {
@@ -140,7 +142,7 @@ TEST_F(DriverCatalogue, KeysInAnotherOrderThanTheTable) {
 // Where the source looks for patterns, a name stands for itself only.
 TEST_F(DriverCatalogue, TablesWithPatternsForNames) {
   const std::u16string names[] = {u"a\\b", u"a_b", u"a%b", u"a\\_b", u"axb", u"a\\\\b", u"ab\\"};
-  for (const std::u16string& name : names) makeTable(u"\"" + name + u"\"", u"\"of " + name + u"\" INTEGER");
+  for (const std::u16string& name : names) makeTable(quoted(name), quoted(u"of " + name) + u" INTEGER");
   for (const std::u16string& name : names) {
     SCOPED_TRACE(toUtf8(name));
     std::vector<Owned<DbFieldInfo>> fields;
@@ -152,9 +154,11 @@ TEST_F(DriverCatalogue, TablesWithPatternsForNames) {
 
 TEST_F(DriverCatalogue, OneTableNameInTwoSchemas) {
   if (isSqlite()) return;  // it has none
-  run(u"CREATE SCHEMA \"second.one\" CREATE TABLE customers (id INTEGER)");
+  const std::u16string second = quoted(u"second.one");
+  run(u"CREATE SCHEMA " + second);
+  run(u"CREATE TABLE " + second + u".customers (id INTEGER)");
   run(u"INSERT INTO customers (id) VALUES (1)");
-  run(u"INSERT INTO \"second.one\".customers VALUES (2)");
+  run(u"INSERT INTO " + second + u".customers VALUES (2)");
   std::string read;
   DbFetchTableOptions options;
   for (const Owned<DbTableInfo>& table : tables(options)) {
@@ -168,12 +172,14 @@ TEST_F(DriverCatalogue, OneTableNameInTwoSchemas) {
     read += show(readAll(rowset)[0][0]) + ' ';
   }
   EXPECT_TRUE(read == "3:1 3:2 " || read == "3:2 3:1 ") << read;
-  run(u"DROP SCHEMA \"second.one\" CASCADE");
+  run(u"DROP TABLE " + second + u".customers");
+  run(u"DROP SCHEMA " + second);
 }
 
 TEST_F(DriverCatalogue, ProceduresReturnValues) {
   if (isSqlite()) return;  // it has none
-  run(u"CREATE FUNCTION add_length(n INTEGER, t TEXT) RETURNS INTEGER LANGUAGE SQL AS 'SELECT n + length(t)'");
+  run(std::u16string(u"CREATE FUNCTION add_length(n INTEGER, t TEXT) RETURNS INTEGER ") +
+      (isMariaDb() ? u"DETERMINISTIC RETURN n + length(t)" : u"LANGUAGE SQL AS 'SELECT n + length(t)'"));
   const Owned<DbTableInfo> procedure = table(u"add_length");
   EXPECT_EQ(procedure->tableType, 5u);
   std::vector<Owned<DbParameterInfo>> parameters;

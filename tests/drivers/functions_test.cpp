@@ -13,9 +13,8 @@ class DriverFunctions : public SourceUnderTest {
   }
   // By the number of their parameters, sources differ in how they let them be called.
   void makeFunction() {
-    const bool isMariaDb = show(rows(u"SELECT version()")[0][0]).find("MariaDB") != std::string::npos;
     run(std::u16string(u"CREATE FUNCTION doubled(n INTEGER) RETURNS INTEGER ") +
-        (isMariaDb ? u"DETERMINISTIC RETURN 2 * n" : u"LANGUAGE SQL AS 'SELECT 2 * n'"));
+        (isMariaDb() ? u"DETERMINISTIC RETURN 2 * n" : u"LANGUAGE SQL AS 'SELECT 2 * n'"));
   }
 };
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <random>
 
 #include "driverkit/dates.h"
@@ -26,8 +27,10 @@ constexpr std::uint32_t types[] = {QEInt32sValue, QEStringValue, QEDateValue, QE
 
 class GeneratedQuery {
  public:
-  GeneratedQuery(std::mt19937& random, const std::vector<MemoryTable>& tables, std::uint32_t joinTypes)
-      : random_(random), joinTypes_(joinTypes) {
+  using Quote = std::function<std::u16string(std::u16string_view)>;
+
+  GeneratedQuery(std::mt19937& random, const std::vector<MemoryTable>& tables, std::uint32_t joinTypes, Quote quote)
+      : random_(random), joinTypes_(joinTypes), quote_(std::move(quote)) {
     const int count = number(1, 4);
     for (int i = 0; i < count; ++i) {
       tables_.push_back(query_.addTable(pick(tables).name, u"table " + toText(std::int64_t{i})));
@@ -62,7 +65,7 @@ class GeneratedQuery {
   Field anyField(int column) {
     DbTableInfo* table = pick(tables_);
     if (column == 0 && chance(4)) {
-      Field sum = expression(columns[0], u"(\"" + std::u16string(textOf(table->alias)) + u"\".\"n\" + 1)");
+      Field sum = expression(columns[0], u"(" + quote_(textOf(table->alias)) + u".n + 1)");
       sum->table = table;
       return sum;
     }
@@ -183,6 +186,7 @@ class GeneratedQuery {
 
   std::mt19937& random_;
   const std::uint32_t joinTypes_;
+  const Quote quote_;
   QueryDefinition query_;
   std::vector<DbTableInfo*> tables_;
   std::vector<Field> fields_;
@@ -192,8 +196,9 @@ class GeneratedQuery {
 class GeneratedQueries : public SourceUnderTest {
  protected:
   void fillTable(std::mt19937& random, const std::u16string& name, int rows) {
-    const std::u16string quoted = u"\"" + name + u"\"";
-    makeTable(quoted, u"\"n\" INTEGER, \"group\" VARCHAR(10), \"the day\" DATE, \"time\" TIMESTAMP");
+    makeTable(quoted(name), u"n INTEGER, " + quoted(u"group") + u" VARCHAR(10)" +
+                                (isMariaDb() ? u" COLLATE utf8mb4_nopad_bin, " : u", ") + quoted(u"the day") +
+                                u" DATE, " + quoted(u"time") + (isMariaDb() ? u" DATETIME" : u" TIMESTAMP"));
     MemoryTable table{name, columns, {}};
     const auto number = [&](int last) { return std::uniform_int_distribution(0, last)(random); };
     for (int i = 0; i < rows; ++i) {
@@ -208,8 +213,8 @@ class GeneratedQueries : public SourceUnderTest {
       };
       const auto secondsOf = [](int day) { return secondsPerDay * MakeDbDate(2026, 1, day); };
       Cells row{double(n), toUtf8(group), secondsOf(day), secondsOf(time) + 3600 * hour};
-      std::u16string values[] = {toText(std::int64_t{n}), group == u"it's" ? u"'it''s'" : u"'" + group + u"'",
-                                 date(day, midnights), date(time, hour ? hours : midnights)};
+      std::u16string values[] = {toText(std::int64_t{n}), literal(group), date(day, midnights),
+                                 date(time, hour ? hours : midnights)};
       std::u16string list;
       for (std::size_t column = 0; column < row.size(); ++column) {
         if (number(3) == 0) {
@@ -218,7 +223,7 @@ class GeneratedQueries : public SourceUnderTest {
         }
         list += (column ? u", " : u"") + values[column];
       }
-      run(u"INSERT INTO " + quoted + u" VALUES (" + list + u")");
+      run(u"INSERT INTO " + quoted(name) + u" VALUES (" + list + u")");
       table.rows.push_back(std::move(row));
     }
     tables_.push_back(std::move(table));
@@ -230,8 +235,8 @@ class GeneratedQueries : public SourceUnderTest {
     if (value.vt == VT_DATE) return std::round((value.dblVal + MakeDbDate(1899, 12, 30)) * secondsPerDay);
     Variant number;
     EXPECT_EQ(VariantChangeType(&number, &value, 0, VT_R8), S_OK);
-    // SQLite's driver gives 15 digits.
-    return std::round(number.dblVal * 1e9) / 1e9;
+    // SQLite's driver gives 15 digits, and MariaDB averages with 4 behind the point.
+    return std::round(number.dblVal * 1e4) / 1e4;
   }
 
   std::vector<Cells> rowsOf(const DbQueryDefinition& query) {
@@ -275,10 +280,11 @@ TEST_F(GeneratedQueries, GiveWhatThePlainEvaluationGives) {
   std::uint32_t joinTypes = 0;
   expectNoError(driver_->DbGetInfo(connection_, DbInfo_SupportedJoinTypes, joinTypes, &error_));
 
+  const auto quote = [this](std::u16string_view name) { return quoted(name); };
   std::size_t rowCount = 0;
   for (int i = 0; i < 2000 && !HasFailure(); ++i) {
-    const GeneratedQuery query(random, tables_, joinTypes);
-    std::vector<Cells> expected = evaluate(query.definition(), tables_, !isSqlite());
+    const GeneratedQuery query(random, tables_, joinTypes, quote);
+    std::vector<Cells> expected = evaluate(query.definition(), tables_, isPostgres());
     std::vector<Cells> actual = rowsOf(query.definition());
     std::u16string command;
     driver_->DbBuildCommand(connection_, &query.definition(), nullptr, true, command);

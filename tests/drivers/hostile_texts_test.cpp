@@ -29,17 +29,12 @@ const std::u16string hostileTexts[] = {u"a b",
 
 using HostileTexts = SourceUnderTest;
 
-std::u16string inQuotes(std::u16string_view name) {
-  std::u16string result(1, u'"');
-  for (const char16_t character : name) result.append(character == u'"' ? 2 : 1, character);
-  return result + u'"';
-}
-
 TEST_F(HostileTexts, NameAndAreCompared) {
   makeTable(u"canary", u"n INTEGER");
   for (const std::u16string& hostile : hostileTexts) {
+    if (isMariaDb() && hostile.find(u'\xD83D') != hostile.npos) continue;  // not in its names
     SCOPED_TRACE(toUtf8(hostile));
-    const std::u16string name = inQuotes(hostile);
+    const std::u16string name = quoted(hostile);
     makeTable(name, name + u" VARCHAR(40)");
 
     QueryDefinition query;
@@ -50,9 +45,7 @@ TEST_F(HostileTexts, NameAndAreCompared) {
     query.where(criterion(field(table, hostile, QEStringValue), equal, text(hostile)));
     query.sortBy(field(table, hostile, QEStringValue));
 
-    std::u16string literal;
-    expectNoError(driver_->DbConvertValueToString(connection_, *text(hostile), QEStringValue, 0, true, literal));
-    run(u"INSERT INTO " + name + u" VALUES (" + literal + u")");
+    run(u"INSERT INTO " + name + u" VALUES (" + literal(hostile) + u")");
     run(u"INSERT INTO " + name + u" VALUES ('another')");
     DbHandle rowset = 0;
     expectNoError(

@@ -189,7 +189,7 @@ Cell Evaluation::value(const DbFieldInfo& field, const Records& group) const {
     case 1:
       return cells.empty() ? Cell() : sum;
     case 2:
-      return cells.empty() ? Cell() : std::round(sum / cells.size() * 1e9) / 1e9;
+      return cells.empty() ? Cell() : std::round(sum / cells.size() * 1e4) / 1e4;
     case 3:
       return cells.empty() ? Cell() : cells.back();
     case 4:

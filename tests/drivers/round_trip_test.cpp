@@ -86,10 +86,6 @@ class RoundTrip : public SourceUnderTest {
     return columns;
   }
 
-  bool isPostgres() { return version().find("PostgreSQL") != std::string::npos; }
-  bool isMariaDb() { return version().find("MariaDB") != std::string::npos; }
-  std::string version() { return isSqlite() ? "" : show(rows(u"SELECT version()")[0][0]); }
-
   Owned<DbFieldInfo> fieldOf(DbTableInfo* table, std::u16string_view name) {
     std::vector<Owned<DbFieldInfo>> fields;
     expectNoError(driver_->DbFetchTableFields(connection_, *table, 0, nullptr, nullptr, fields, &error_));

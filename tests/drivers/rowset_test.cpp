@@ -140,7 +140,7 @@ TEST_F(DriverRowsets, ClosedOnesLockNothing) {
 TEST_F(DriverRowsets, ExpressionsHaveTheirTypes) {
   makeNumbers(2500);
   for (const int count : {1, 999, 1000, 1001, 2500}) {
-    const DbHandle rowset = open(u"SELECT n * 0.5 AS half, t, n + n AS \"twice\" FROM numbers WHERE n <= " +
+    const DbHandle rowset = open(u"SELECT n * 0.5 AS half, t, n + n AS twice FROM numbers WHERE n <= " +
                                  toText(std::int64_t{count}) + u" ORDER BY n DESC; ");
     EXPECT_EQ(toUtf8(textOf(fields(rowset)[2]->name)), "twice");
     const std::vector<Row> rows = readAll(rowset);
@@ -154,7 +154,7 @@ TEST_F(DriverRowsets, ExpressionsHaveTheirTypes) {
   Owned<DbTableInfo> numbers;
   setText(numbers->name, u"numbers");
   DbTableInfo* tables[] = {numbers.get()};
-  Owned<DbFieldInfo> half = expression(u"half", u"CAST(n AS DOUBLE PRECISION)");
+  Owned<DbFieldInfo> half = expression(u"half", isMariaDb() ? u"CAST(n AS DOUBLE)" : u"CAST(n AS DOUBLE PRECISION)");
   expectNoError(driver_->DbParseExpressionOnServer(connection_, *half, tables, &error_));
   EXPECT_EQ(half->valueType, QENumberValue);
 }
@@ -269,6 +269,7 @@ TEST_F(DriverRowsets, FieldsByName) {
 
 // Sanitizers count no memory, and see to other faults.
 TEST_F(DriverRowsets, TakeNoMoreMemoryForMoreRows) {
+  if (isMariaDb()) return;  // its driver reads them all at once
   makeTable(u"many", u"n INTEGER, t VARCHAR(100)");
   run(u"INSERT INTO many WITH RECURSIVE r(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM r WHERE n < 200000) "
       u"SELECT n, 'the row with the number ' || n FROM r");
@@ -289,43 +290,65 @@ TEST_F(DriverRowsets, TakeNoMoreMemoryForMoreRows) {
 
 TEST_F(DriverRowsets, SourceThatGoesAway) {
   makeTable(u"big", u"n INTEGER, t VARCHAR(1000)");
-  run(u"INSERT INTO big WITH RECURSIVE r(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM r WHERE n < 20000) SELECT n, '" +
-      std::u16string(900, u'x') + u"' FROM r");
+  run(u"INSERT INTO big WITH RECURSIVE r(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM r WHERE n < 900) SELECT r.n, '" +
+      std::u16string(900, u'x') + u"' FROM r, r AS more WHERE more.n <= 20");
   // A connection of its own, for it breaks.
-  std::optional<Owned<DbLogonInfo>> returned;
-  DbHandle broken = 0;
-  expectNoError(driver_->DbLogonServer(*logonTo(connectionString()), returned, false, u"", broken, &error_));
+  const auto logOn = [&] {
+    std::optional<Owned<DbLogonInfo>> returned;
+    DbHandle connection = 0;
+    expectNoError(driver_->DbLogonServer(*logonTo(connectionString()), returned, false, u"", connection, &error_));
+    return connection;
+  };
+  const auto openOn = [&](DbHandle connection, const std::u16string& command, DbHandle& rowset) {
+    return driver_->DbExecuteQuery(connection, 3, nullptr, nullptr, command, {}, rowset, nullptr, &error_);
+  };
+  const DbHandle broken = logOn();
   DbHandle rowset = 0;
-  expectNoError(
-      driver_->DbExecuteQuery(broken, 3, nullptr, nullptr, u"SELECT n, t FROM big", {}, rowset, nullptr, &error_));
-  ASSERT_EQ(move(rowset, DbRead_First), DbErr_NoError);
-  if (isSqlite()) {
-    std::filesystem::resize_file(directory_.path() / "test.db", 100'000);
+  if (!isSqlite()) {
+    expectNoError(openOn(broken, isMariaDb() ? u"SELECT connection_id()" : u"SELECT pg_backend_pid()", rowset));
+    std::u16string id = fromUtf8(show(readAll(rowset)[0][0]));
+    id.erase(0, id.find(u':') + 1);
+    expectNoError(openOn(broken, u"SELECT n, t FROM big", rowset));
+    ASSERT_EQ(move(rowset, DbRead_First), DbErr_NoError);
+    run(isMariaDb() ? u"KILL " + id : u"SELECT pg_terminate_backend(" + id + u")");
   } else {
-    run(u"SELECT pg_terminate_backend(pid) FROM pg_stat_activity WHERE pid <> pg_backend_pid() AND datname = "
-        u"current_database()");
+    expectNoError(openOn(broken, u"SELECT n, t FROM big", rowset));
+    ASSERT_EQ(move(rowset, DbRead_First), DbErr_NoError);
+    std::filesystem::resize_file(directory_.path() / "test.db", 100'000);
   }
-  DbErr status = DbErr_NoError;
-  while (status == DbErr_NoError) status = move(rowset, DbRead_Next);
-  EXPECT_NE(status, DbErr_NoMoreRecords);
-  EXPECT_NE(texts(), "");
+  int count = 1;
+  DbErr status = move(rowset, DbRead_Next);
+  for (; status == DbErr_NoError; ++count) status = move(rowset, DbRead_Next);
+  if (!isMariaDb() || count != 18'000) {  // its driver may have them all already
+    EXPECT_NE(status, DbErr_NoMoreRecords);
+    EXPECT_NE(texts(), "");
+  }
   EXPECT_EQ(move(rowset, DbRead_Next), status);  // not the end of the rows
-  driver_->DbCloseRowset(rowset);
-  driver_->DbLogoffServer(broken);
+  DbHandle other = 0;
+  EXPECT_NE(openOn(broken, u"SELECT MAX(t) FROM big", other), DbErr_NoError);
+  EXPECT_EQ(driver_->DbLogoffServer(broken), DbErr_NoError);
+  EXPECT_EQ(driver_->DbCloseRowset(rowset), DbErr_NoError);
+
+  if (isSqlite()) return;  // its file stays broken
+  const DbHandle again = logOn();
+  expectNoError(openOn(again, u"SELECT n FROM big", rowset));
+  EXPECT_EQ(readAll(rowset).size(), 18'000u);
+  driver_->DbLogoffServer(again);
 }
 
 // The query would take longer than any test may.
 TEST_F(DriverRowsets, CanceledFromAnotherThread) {
   using namespace std::chrono_literals;
+  const std::u16string forever =
+      isSqlite()    ? u"WITH RECURSIVE r(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM r) SELECT COUNT(*) FROM r"
+      : isMariaDb() ? u"SELECT sleep(1000)"
+                    : u"SELECT pg_sleep(1000)";
   std::thread canceler([&] {
     std::this_thread::sleep_for(200ms);
     driver_->DbCancelQuery(connection_, 0);
   });
   DbHandle rowset = 0;
-  DbErr status = driver_->DbExecuteQuery(
-      connection_, 3, nullptr, nullptr,
-      u"WITH RECURSIVE r(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM r WHERE n < 2000000000) SELECT COUNT(*) FROM r",
-      {}, rowset, nullptr, &error_);
+  DbErr status = driver_->DbExecuteQuery(connection_, 3, nullptr, nullptr, forever, {}, rowset, nullptr, &error_);
   if (status == DbErr_NoError) status = move(rowset, DbRead_First);
   canceler.join();
   EXPECT_EQ(status, 20u) << texts();

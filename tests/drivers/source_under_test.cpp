@@ -9,6 +9,7 @@
 #include "driver/search_path.h"
 #include "driverkit/properties.h"
 #include "driverkit/values.h"
+#include "drivers/query_parts.h"
 
 namespace tv {
 
@@ -26,6 +27,11 @@ SourceUnderTest::SourceUnderTest() {
   }
   std::optional<Owned<DbLogonInfo>> returned;
   expectNoError(driver_->DbLogonServer(*logonTo(connectionString_), returned, false, u"", connection_, &error_));
+  if (!isSqlite_) version_ = show(rows(u"SELECT version()")[0][0]);
+  std::uint32_t quotes = 0;
+  expectNoError(driver_->DbGetInfo(connection_, DbInfo_Quotes, quotes, &error_));
+  quotes_[0] = static_cast<char16_t>(quotes >> 16);
+  quotes_[1] = static_cast<char16_t>(quotes);
 }
 
 SourceUnderTest::~SourceUnderTest() {
@@ -52,8 +58,21 @@ Owned<DbLogonInfo> SourceUnderTest::logonTo(std::u16string_view connectionString
   return logonWith(ParseConnectionString(connectionString).value());
 }
 
+std::u16string SourceUnderTest::quoted(std::u16string_view name) const {
+  std::u16string result(1, quotes_[0]);
+  for (const char16_t character : name) result.append(character == quotes_[1] ? 2 : 1, character);
+  return result + quotes_[1];
+}
+
+std::u16string SourceUnderTest::literal(std::u16string_view text) {
+  std::u16string literal;
+  expectNoError(
+      driver_->DbConvertValueToString(connection_, *tv::text(text), QEStringValue, 0, true, literal, &error_));
+  return literal;
+}
+
 std::u16string SourceUnderTest::blob(std::u16string_view hexadecimal) const {
-  return (isSqlite_ ? u"x'" : u"'\\x") + std::u16string(hexadecimal) + u"'";
+  return (isPostgres() ? u"'\\x" : u"x'") + std::u16string(hexadecimal) + u"'";
 }
 
 void SourceUnderTest::run(const std::u16string& command) {

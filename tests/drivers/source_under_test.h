@@ -27,10 +27,16 @@ class SourceUnderTest : public testing::Test {
   static Owned<DbLogonInfo> logonTo(std::u16string_view connectionString);
   const std::u16string& connectionString() const { return connectionString_; }
 
-  // A value of a type that sources name differently.
-  std::u16string blobType() const { return isSqlite_ ? u"BLOB" : u"BYTEA"; }
-  std::u16string blob(std::u16string_view hexadecimal) const;
+  // The tests know what these write differently, and take others for the standard's.
   bool isSqlite() const { return isSqlite_; }
+  bool isPostgres() const { return version_.find("PostgreSQL") != version_.npos; }
+  bool isMariaDb() const { return version_.find("MariaDB") != version_.npos; }
+  // A name in the source's quotes.
+  std::u16string quoted(std::u16string_view name) const;
+  // A text as the driver writes it into commands.
+  std::u16string literal(std::u16string_view text);
+  std::u16string blobType() const { return isPostgres() ? u"BYTEA" : isMariaDb() ? u"LONGBLOB" : u"BLOB"; }
+  std::u16string blob(std::u16string_view hexadecimal) const;
 
   // Runs a command and expects it to work.
   void run(const std::u16string& command);
@@ -58,6 +64,8 @@ class SourceUnderTest : public testing::Test {
 
  private:
   bool isSqlite_ = true;
+  std::string version_;
+  char16_t quotes_[2] = {u'"', u'"'};
   std::u16string connectionString_;
   std::vector<std::u16string> tables_;
 };

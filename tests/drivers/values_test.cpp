@@ -45,6 +45,13 @@ class DriverValues : public SourceUnderTest {
     const auto integer = [&](std::int32_t value) {
       return isSqlite() ? decimal(std::abs(std::int64_t{value}), 0, value < 0) : Variant(value);
     };
+    // MariaDB's is a number of one byte.
+    const auto boolean = [&](bool value) {
+      if (!isMariaDb()) return Variant(value);
+      Variant number(std::int32_t{value});
+      VariantChangeType(&number, &number, 0, VT_I1);
+      return number;
+    };
     return {
         {u"INTEGER", {{u"0", integer(0)}, {u"-2147483648", integer(INT32_MIN)}, {u"2147483647", integer(INT32_MAX)}}},
         {u"BIGINT",
@@ -65,10 +72,10 @@ class DriverValues : public SourceUnderTest {
           {u"'1850-02-03'", date(1850, 2, 3)},
           {u"'9999-12-31'", date(9999, 12, 31)}}},
         {u"TIME", {{u"'00:00:00'", time(0)}, {u"'23:59:59'", time(86399)}}},
-        {u"TIMESTAMP",
+        {isMariaDb() ? u"DATETIME(3)" : u"TIMESTAMP",
          {{u"'2026-12-31 23:59:59.123'", date(2026, 12, 31, 86399, 123)},
           {u"'1850-02-03 06:00:00'", date(1850, 2, 3, 21600)}}},
-        {u"BOOLEAN", {{u"true", Variant(true)}, {u"false", Variant(false)}}},
+        {u"BOOLEAN", {{u"true", boolean(true)}, {u"false", boolean(false)}}},
         {blobType(), {{blob(u"00ff7f"), bytes({"\0\xFF\x7F", 3})}, {blob(u"20"), bytes(" ")}}},
     };
   }
@@ -110,7 +117,8 @@ TEST_F(DriverValues, RowsOfEveryType) {
 }
 
 TEST_F(DriverValues, LongOnesBesideShortOnes) {
-  makeTable(u"long_values", u"id INTEGER, t TEXT, b " + blobType() + u", s VARCHAR(10)");
+  makeTable(u"long_values", u"id INTEGER, t " + std::u16string(isMariaDb() ? u"LONGTEXT" : u"TEXT") + u", b " +
+                                blobType() + u", s VARCHAR(10)");
   std::u16string text;
   for (int i = 0; i < 70'000; ++i) text += u"aé\U0001F600"[i % 4];
   run(u"INSERT INTO long_values VALUES (1, 'short', " + blob(u"01") + u", 'x'), (2, '" + text + u"', " +
