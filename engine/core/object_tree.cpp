@@ -57,6 +57,11 @@ void QEConnectedObject::keepParent(QEConnectedObject& parent) {
   parent.removeChild(this);
 }
 
+std::weak_ptr<void> QEConnectedObject::lifetime() {
+  if (!lifetime_) lifetime_ = std::make_shared<char>();
+  return lifetime_;
+}
+
 void QEConnectedObject::becameUnreferenced() {
   if (QEConnectedObject* const top = changeReferenced(-1)) top->free();
 }
@@ -100,6 +105,7 @@ void QEConnectedObject::deleteTree() {
   // References taken and dropped while destructors run must not free anything again.
   referencedInSubtree_ += 1 << 30;
   isBeingDeleted_ = true;
+  lifetime_.reset();
   while (QEConnectedObject* child = firstChild_) {
     unlink(child);
     child->parentObject_ = nullptr;

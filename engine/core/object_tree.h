@@ -4,6 +4,8 @@
 
 #include <atomic>
 #include <cstdint>
+#include <memory>
+#include <utility>
 
 namespace tv {
 
@@ -26,7 +28,16 @@ class QEConnectedObject {
   // For an object that comes and goes by itself: keeps the parent for as long as it lives.
   void keepParent(QEConnectedObject& parent);
 
+  // For a member of the parent's class that points to a child: takes the new one, or none, in its place.
+  template <class T>
+  void setChild(T*& member, const ComPtr<T>& child) {
+    if (child) addChild(child.get());
+    removeChild(std::exchange(member, child.get()));
+  }
+
   QEConnectedObject* parent() const { return parentObject_; }
+  // Expires with this object, for pointers to it that keep nothing.
+  std::weak_ptr<void> lifetime();
   // From then on children leave by themselves.
   bool isBeingDeleted() const { return isBeingDeleted_; }
 
@@ -58,6 +69,7 @@ class QEConnectedObject {
   QEConnectedObject* parentObject_ = nullptr;
   bool disconnectedFromParent_ = false;  // then this object holds a reference on its former parent
   bool isBeingDeleted_ = false;
+  std::shared_ptr<void> lifetime_;  // made when first asked for
   std::uint32_t attachCount_ = 0;
   std::atomic<std::int32_t> referencedInSubtree_{1};  // its maker's reference
 

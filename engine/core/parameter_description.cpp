@@ -99,6 +99,15 @@ bool isSame(const Value& left, const Value& right, QEValueTypeEnum) {
   return left == right;
 }
 
+// A parameter can be used without one.
+Variant defaultValueOf(const DbValue& value, const SessionRef& session) {
+  try {
+    return DriverValueToVariant(value, session);
+  } catch (const QEException&) {
+    return {};
+  }
+}
+
 }  // namespace
 
 bool ParameterDescription::operator==(const ParameterDescription& other) const {
@@ -120,12 +129,7 @@ ParameterDescription describe(const DbParameterInfo& record, const SessionRef& s
     else if constexpr (std::is_same_v<Member, bool>) result.*member = record.*field == 1;
     else result.*member = static_cast<Member>(record.*field);
   });
-  if (!record.defaultValue) return result;
-  try {
-    result.defaultValue = DriverValueToVariant(*record.defaultValue, session);
-  } catch (const QEException&) {
-    // Reported; the parameter can be used without one.
-  }
+  if (record.defaultValue) result.defaultValue = defaultValueOf(*record.defaultValue, session);
   return result;
 }
 
@@ -144,7 +148,7 @@ Owned<DbParameterInfo> ParameterToDbParameterInfo(IQEParameter* parameter, const
 
 Variant copyDefaultValue(const VARIANT& value, const SessionRef& session) {
   const auto record = toDriverValueIfPossible(value, session);
-  return record ? DriverValueToVariant(**record, session) : Variant();
+  return record ? defaultValueOf(**record, session) : Variant();
 }
 
 }  // namespace tv

@@ -120,8 +120,12 @@ void CQEConnection::findDriverForFile(const std::u16string& file) {
 }
 
 DbDll& CQEConnection::requireDriver() {
-  if (!dbDll_) throw QEException(QE_E_NO_DATABASE_DLL, message::noDatabaseDll);
-  return *dbDll_;
+  if (dbDll_) return *dbDll_;
+  const std::u16string file = logonProperties().getStringValueById(dataFileProperty);
+  if (file.empty()) throw QEException(QE_E_NO_DATABASE_DLL, message::noDatabaseDll);
+  std::error_code error;
+  const bool exists = std::filesystem::exists(toNativePath(currentDirectory_) / toNativePath(file), error);
+  throw QEException(QE_E_NO_DATABASE_DLL, exists ? message::unknownDataFile : message::noSuchDataFile, file);
 }
 
 std::uint32_t CQEConnection::askDriver(std::uint32_t code, std::uint32_t defaultAnswer) {

@@ -164,6 +164,7 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
   void refreshSourceNames();
   void updateLogonInfo();
 
+  ComPtr<CQEParameters> newParameters();
   ComPtr<CQEParameters> fetchConnectionParameters();
   void requireLogon() const;
 
@@ -189,11 +190,12 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
   bool isHidden_ = false;
   bool isMatchable_ = true;  // never again once it was hidden
 
-  ComPtr<CQEParameters> parameters_;  // made when first asked for
+  // Made when first asked for; children in the object tree.
+  CQEParameters* parameters_ = nullptr;
+  CQETables* tables_ = nullptr;
   QEChangeTypeEnum parameterChanges_ = QEChange_None;
 
   DriverTableSource tableSource_{*this};
-  CQETables* tables_ = nullptr;  // made when first asked for; a child in the object tree
   std::unordered_set<CQETable*> boundTables_;
 };
 

@@ -7,20 +7,20 @@ void CQEConnection::requireLogon() const {
   if (!dbDll_ || !dllServerHandle_) throw QEException(report(E_UNEXPECTED));
 }
 
+ComPtr<CQEParameters> CQEConnection::newParameters() { return make<CQEParameters>(sessionLink(), this); }
+
 ComPtr<CQEParameters> CQEConnection::fetchConnectionParameters() {
   requireLogon();
-  const auto parameters = make<CQEParameters>(sessionLink());
+  const auto parameters = newParameters();
   for (const auto& record : tableSource_.fetchConnectionParameters())
     parameters->makeParameter(describe(*record, session()));
   return parameters;
 }
 
 HRESULT CQEConnection::get_ConnectionParameters(IQEParameters** parameters) {
-  if (!parameters) return report(E_POINTER);
-  *parameters = nullptr;
-  return method([&] {
-    if (!parameters_) parameters_ = isOpenNow() ? fetchConnectionParameters() : make<CQEParameters>(sessionLink());
-    return assignOut(parameters, parameters_);
+  return answer(parameters, [&] {
+    if (!parameters_) setChild(parameters_, isOpenNow() ? fetchConnectionParameters() : newParameters());
+    return parameters_;
   });
 }
 
@@ -30,14 +30,11 @@ HRESULT CQEConnection::ResyncConnectionParameters(QEChangeTypeEnum* changes) {
   if (parameterChanges_ != QEChange_None) return S_OK;  // told once, true for good
   return method([&] {
     const auto latest = fetchConnectionParameters();
-    if (!parameters_) {
-      parameters_ = latest;
-      return;
-    }
-    const auto merged = mergeMembers(itemsOf<IQEParameter>(parameters_.get()), itemsOf<IQEParameter>(latest.get()));
-    const auto parameters = make<CQEParameters>(sessionLink());
+    if (!parameters_) return setChild(parameters_, latest);
+    const auto merged = mergeMembers(itemsOf<IQEParameter>(parameters_), itemsOf<IQEParameter>(latest.get()));
+    const auto parameters = newParameters();
     for (const auto& parameter : merged.items) parameters->addObject(parameter.get());
-    parameters_ = parameters;
+    setChild(parameters_, parameters);
     *changes = parameterChanges_ = static_cast<QEChangeTypeEnum>(merged.changes);
   });
 }
@@ -55,7 +52,7 @@ HRESULT CQEConnection::MakeConnectionParameter(BSTR name, BSTR description, QEPa
                                                VARIANT_BOOL allowsRanges, VARIANT defaultValue,
                                                IQEParameter** parameter) {
   return method([&] {
-    if (!parameters_) parameters_ = make<CQEParameters>(sessionLink());
+    if (!parameters_) setChild(parameters_, newParameters());
     return parameters_->MakeParameterWithId(nullptr, nullptr, name, description, direction, type, size, attributes,
                                             isNullable, allowsMultipleValues, allowsRanges, defaultValue, parameter);
   });

@@ -7,15 +7,11 @@
 namespace tv {
 
 HRESULT CQEConnection::get_Tables(IQETables** tables) {
-  if (!tables) return report(E_POINTER);
-  return method([&] { return assignOut(tables, ComPtr<IQETables>(&this->tables())); });
+  return answer(tables, [&] { return &this->tables(); });
 }
 
 CQETables& CQEConnection::tables() {
-  if (tables_) return *tables_;
-  const auto tables = make<CQETables>(*this);
-  addChild(tables.get());
-  tables_ = tables.get();
+  if (!tables_) setChild(tables_, make<CQETables>(*this));
   return *tables_;
 }
 

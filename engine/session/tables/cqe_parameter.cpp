@@ -2,6 +2,11 @@
 
 namespace tv {
 
+CQEParameter::CQEParameter(SessionLink session, ParameterDescription parameter, IQETable* table)
+    : DescribedField(std::move(session), std::move(parameter)), table_(table) {
+  if (auto* const node = engineObjectPointer<QEConnectedObject>(table)) tableLifetime_ = node->lifetime();
+}
+
 HRESULT CQEParameter::Update(IQEParameter* parameter, VARIANT_BOOL* isChanged) {
   if (!parameter || !isChanged) return report(E_POINTER);
   return method([&] {

@@ -7,21 +7,21 @@
 
 namespace tv {
 
-// A parameter of a table, which is then its parent in the object tree, or of a connection.
+// A parameter of a table, or of a connection. One that a host makes for a connection may know a table, but
+// doesn't keep it.
 class CQEParameter final : public DescribedField<EngineTreeObject<IQEParameter>, ParameterDescription> {
  public:
-  explicit CQEParameter(SessionLink session, ParameterDescription parameter = {}, IQETable* table = nullptr)
-      : DescribedField(std::move(session), std::move(parameter)), table_(table) {}
+  explicit CQEParameter(SessionLink session, ParameterDescription parameter = {}, IQETable* table = nullptr);
   CQEParameter(SessionLink session, IQETable& table, ParameterDescription parameter)
       : CQEParameter(std::move(session), std::move(parameter), &table) {}
 
   HRESULT get_IsConstant(VARIANT_BOOL* isConstant) override { return getter(isConstant, true); }
   HRESULT get_FieldKind(QEFieldKindEnum* kind) override { return getter(kind, QEFieldKind_Parameter); }
-  HRESULT get_FullName(BSTR* name) override { return getFullName(name, table_); }
+  HRESULT get_FullName(BSTR* name) override { return getFullName(name, table()); }
   HRESULT get_CanBeProcessedOnServer(VARIANT_BOOL* canBeProcessed) override { return getter(canBeProcessed, true); }
   HRESULT put_CanBeProcessedOnServer(VARIANT_BOOL) override { return S_OK; }  // it always can
 
-  HRESULT get_table(IQETable** table) override { return objectGetter(table, ComPtr<IQETable>(table_)); }
+  HRESULT get_table(IQETable** table) override { return objectGetter(table, ComPtr<IQETable>(this->table())); }
   HRESULT get_direction(QEParameterDirectionEnum* direction) override {
     return getter(direction, description_.direction);
   }
@@ -91,7 +91,10 @@ class CQEParameter final : public DescribedField<EngineTreeObject<IQEParameter>,
   }
   HRESULT put(Variant& member, const VARIANT& value) { return VariantCopyInd(member.put(), &value); }
 
-  IQETable* const table_;  // outlives it
+  IQETable* table() const { return tableLifetime_.expired() ? nullptr : table_; }
+
+  IQETable* const table_;
+  std::weak_ptr<void> tableLifetime_;
 };
 
 }  // namespace tv

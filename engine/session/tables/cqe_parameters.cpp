@@ -3,13 +3,11 @@
 namespace tv {
 
 ComPtr<CQEParameter> CQEParameters::makeParameter(ParameterDescription description, IQETable* table) {
-  auto parameter = make<CQEParameter>(sessionLink(), std::move(description), table_ ? table_ : table);
-  if (table && !table_) {
-    // Only a table of the engine's own keeps its parameters, and stays for as long as they do.
-    auto* const parent = engineObjectPointer<QEConnectedObject>(table);
-    if (!parent) throw QEException(report(E_INVALIDARG));
-    parent->addChild(parameter.get());
-  }
+  if (table_) table = table_;
+  auto* const tableNode = engineObjectPointer<QEConnectedObject>(table);
+  if (table && !tableNode) throw QEException(report(E_INVALIDARG));  // only the engine's own can be watched
+  auto parameter = make<CQEParameter>(sessionLink(), std::move(description), table);
+  if (table && !settings_.owner) tableNode->addChild(parameter.get());  // and so it keeps the table
   addObject(parameter.get());
   return parameter;
 }

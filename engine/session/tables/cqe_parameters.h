@@ -5,14 +5,14 @@
 
 namespace tv {
 
-// The parameters of a connection or, when a table is given, that table's own. Hosts can't add or remove any,
+// The parameters of a connection or a table, which is the owner, or a list of a host's. Hosts can't add or remove any,
 // but make new ones.
 class CQEParameters final
     : public QEObjectCollectionWithNameLookup<IQEParameters, IQEParameter, &IQEParameter::get_Name> {
  public:
-  explicit CQEParameters(SessionLink session) : CQEParameters(std::move(session), nullptr, nullptr) {}
-  template <class Table>
-  CQEParameters(SessionLink session, Table& table) : CQEParameters(std::move(session), &table, &table) {}
+  explicit CQEParameters(SessionLink session, QEConnectedObject* owner = nullptr, IQETable* table = nullptr)
+      : QEObjectCollectionWithNameLookup(std::move(session), {.readOnlyMembers = true, .owner = owner}),
+        table_(table) {}
 
   HRESULT MakeParameterWithId(IQETable* table, BSTR id, BSTR name, BSTR description, QEParameterDirectionEnum direction,
                               QEValueTypeEnum type, std::int32_t size, std::int32_t attributes, VARIANT_BOOL isNullable,
@@ -23,10 +23,6 @@ class CQEParameters final
   ComPtr<CQEParameter> makeParameter(ParameterDescription description, IQETable* table = nullptr);
 
  private:
-  CQEParameters(SessionLink session, IQETable* table, QEConnectedObject* owner)
-      : QEObjectCollectionWithNameLookup(std::move(session), {.readOnlyMembers = true, .owner = owner}),
-        table_(table) {}
-
   IQETable* const table_;
 };
 

@@ -2,6 +2,7 @@
 
 #include <tvplatform/text.h>
 
+#include <algorithm>
 #include <utility>
 
 #include "core/connection_properties.h"
@@ -353,12 +354,16 @@ HRESULT CQETable::ResyncParameters(QEChangeTypeEnum* tableChanges, QEChangeTypeE
 }
 
 std::int32_t CQETable::resyncDescription() {
+  TableSource& source = connection_->tableSource();
   const DbFetchTableInfoOptions options{.value = static_cast<std::uint32_t>(table_.type),
                                         .flag = maintainPre9Behaviour_};
   try {
-    return updateDescription(table_, describe(*connection_->tableSource().fetchTableInfo(sourceName(), options)));
+    return updateDescription(table_, describe(*source.fetchTableInfo(sourceName(), options)));
   } catch (const QEException&) {
-    // A table that the source doesn't give any more is gone, whatever the reason.
+    // Sources have no word for a table that they don't know. It is gone when they still answer, and don't list it.
+    const auto known = source.fetchTableList();
+    const auto isThisOne = [&](const auto& record) { return textOf(record->qualifiedName) == sourceName(); };
+    if (std::ranges::any_of(known, isThisOne)) throw;
     connection_->removeFromTables(this);
     return QEChange_Removed;
   }

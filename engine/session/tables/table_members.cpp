@@ -11,7 +11,7 @@ namespace {
 
 template <class Collection>
 ComPtr<Collection> makeCollection(CQETable& table) {
-  if constexpr (std::is_same_v<Collection, CQEParameters>) return make<Collection>(table.sessionLink(), table);
+  if constexpr (std::is_same_v<Collection, CQEParameters>) return make<Collection>(table.sessionLink(), &table, &table);
   else return make<Collection>(table.sessionLink(), CollectionSettings{.readOnlyMembers = true, .owner = &table});
 }
 
@@ -58,14 +58,12 @@ template <class Member, class Collection, class IItem, class Record>
 void TableMembers<Member, Collection, IItem, Record>::replace(const Items& items) {
   const ComPtr<Collection> latest = makeCollection<Collection>(table_);
   for (const auto& item : items) latest->addObject(item.get());
-  table_.addChild(latest.get());
-  reset();
-  collection_ = latest.get();
+  table_.setChild(collection_, latest);
 }
 
 template <class Member, class Collection, class IItem, class Record>
 void TableMembers<Member, Collection, IItem, Record>::reset() {
-  table_.removeChild(std::exchange(collection_, nullptr));
+  table_.setChild(collection_, ComPtr<Collection>());
 }
 
 template <class Member, class Collection, class IItem, class Record>

@@ -1,6 +1,7 @@
 #include <tvplatform/text.h>
 #include <tvplatform/thread.h>
 
+#include <fstream>
 #include <functional>
 
 #include "core/variants.h"
@@ -8,6 +9,7 @@
 #include "driverkit/values.h"
 #include "engine/session/connection_fixture.h"
 #include "session/cqe_connection.h"
+#include "temporary_directory.h"
 
 namespace tv {
 namespace {
@@ -198,6 +200,19 @@ TEST_F(Connection, FindsTheDriverForADataFile) {
   Bstr name;
   other->get_DatabaseDLL(name.put());
   EXPECT_EQ(name.view(), driver.name());
+}
+
+TEST_F(Connection, DataFileThatNoDriverOpensIsNamed) {
+  const TemporaryDirectory directory;
+  std::ofstream(directory.path() / "orders.txt") << "1";
+  connection->put_DatabaseDLL(nullptr);
+  connection->put_CurrentDirectory(Bstr(directory.path().u16string()).get());
+  logonString(connection.get(), u"Data File=orders.db");
+  EXPECT_EQ(connection->Open(QEOpenConnection_Default), QE_E_NO_DATABASE_DLL);
+  EXPECT_EQ(errorText(), u"The data file 'orders.db' does not exist.");
+  logonString(connection.get(), u"Data File=orders.txt");
+  EXPECT_EQ(connection->Open(QEOpenConnection_Default), QE_E_NO_DATABASE_DLL);
+  EXPECT_EQ(errorText(), u"No installed database DLL can open the data file 'orders.txt'.");
 }
 
 TEST_F(Connection, ServerNameComesFromTheLogonUntilTheDriverKnowsBetter) {

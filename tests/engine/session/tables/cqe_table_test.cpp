@@ -352,6 +352,17 @@ TEST_F(Table, TableThatIsGoneLeavesTheList) {
   EXPECT_EQ(names(fields()).size(), 3u);
 }
 
+TEST_F(Table, LostServerTakesNoTableAway) {
+  const DriverError failure(1000, u"The server has gone.");
+  driver->failures = {{"DbFetchTableInfoEx", failure}, {"DbFetchTableList", failure}};
+  EXPECT_EQ(resync(0, failureCode(0x800D4000)), Changes{});
+  driver->failures.erase("DbFetchTableList");
+  EXPECT_EQ(resync(0, failureCode(0x800D4000)), Changes{});  // the table is still listed
+  driver->failures.clear();
+  EXPECT_EQ(names(tables()), (Names{u"Orders", u"Lines"}));
+  EXPECT_EQ(resync(7), Changes{});
+}
+
 TEST_F(Table, DescriptionFollowsTheSource) {
   orders->put_ExternalIndexes(Bstr(u"mine.ndx").get());
   source().type = QETableType_View;

@@ -46,6 +46,44 @@ TEST_F(TableParameters, ListOfAHostKeepsTheirTables) {
   EXPECT_EQ(ask(table.get(), &IQETable::get_Name), u"Orders");
 }
 
+TEST_F(TableParameters, ConnectionKeepsItsOwnButNotTheirTables) {
+  session->report(E_FAIL);  // the latest error is kept
+  const std::int32_t before = ModuleUse::count();
+  {
+    const auto other = secondConnection();
+    const auto parameters = ask(other.get(), &IQEConnection::get_ConnectionParameters);
+    ComPtr<IQETable> table;
+    other->MakeTable(Bstr(u"Sales").get(), nullptr, nullptr, nullptr, QETableType_BaseTable, 1, table.put());
+    const auto parameter = make(parameters.get(), table.get(), u"From");
+    EXPECT_EQ(ask(parameter.get(), &IQEParameter::get_table), table);
+    table.reset();
+    EXPECT_EQ(ask(parameter.get(), &IQEParameter::get_table), nullptr);
+    EXPECT_EQ(ask(parameter.get(), &IQEParameter::get_FullName), u"From");
+    EXPECT_EQ(names(parameters), Names{u"From"});
+  }
+  EXPECT_EQ(ModuleUse::count(), before);
+}
+
+TEST_F(TableParameters, TakeObjectsAsDefaultValues) {
+  ComPtr<IQERangeValue> range;
+  ComPtr<IQEProperty> property;
+  session->CreateRangeValue(range.put());
+  session->CreateProperty(property.put());
+  range->put_StartValue(Variant(1));
+  range->put_EndValue(Variant(9));
+  const auto table = makeTable(u"Orders");
+  const auto defaultOf = [&](const Variant& value) {
+    ComPtr<IQEParameter> made;
+    EXPECT_EQ(table->MakeParameter(Bstr(u"P").get(), nullptr, QEInputParameter, QEInt32sValue, 4, 0, 1, 0, 1, value,
+                                   made.put()),
+              S_OK);
+    return ask(made.get(), &IQEParameter::get_DefaultValue);
+  };
+  const auto copy = query<IQERangeValue>(VariantGetInterface(defaultOf(Variant(range.get()))));
+  EXPECT_EQ(ask(copy.get(), &IQERangeValue::get_EndValue).lVal, 9);
+  EXPECT_EQ(defaultOf(Variant(property.get())).vt, VT_EMPTY);
+}
+
 TEST_F(TableParameters, DefaultValuesMakeParameterValues) {
   const auto table = makeTable(u"Orders");
   EXPECT_EQ(MakeParameterValues(table.get(), session->sessionLink()).vt, VT_EMPTY);
