@@ -64,8 +64,10 @@ class QEObjectCollection : public EngineTreeObject<ICollection, More...> {
   HRESULT get_Item(VARIANT index, IItem** item) {
     if (!item) return E_POINTER;
     *item = nullptr;
-    const Position position = find(index);
-    return position.result == S_OK ? get_Item(position.value, item) : position.result;
+    return this->method([&] {
+      const Position position = find(index);
+      return position.result == S_OK ? get_Item(position.value, item) : position.result;
+    });
   }
 
   HRESULT Add(IItem* item) {
@@ -81,8 +83,10 @@ class QEObjectCollection : public EngineTreeObject<ICollection, More...> {
 
   HRESULT Remove(VARIANT index) {
     if (settings_.readOnlyMembers) return this->report(QE_E_READ_ONLY, message::readOnlyProperty);
-    const Position position = find(index);
-    return position.result == S_OK ? removeObjectAt(position.value) : position.result;
+    return this->method([&] {
+      const Position position = find(index);
+      return position.result == S_OK ? removeObjectAt(position.value) : position.result;
+    });
   }
 
   HRESULT RemoveAll() {
@@ -165,16 +169,22 @@ class QEObjectCollectionWithNameLookup : public QEObjectCollection<ICollection, 
  protected:
   std::u16string getItemName(IItem* item) const final {
     if constexpr (std::is_member_function_pointer_v<decltype(nameOf)>) {
-      Bstr name;
-      // An item that can't tell its name has none; one that has no memory for it right now isn't nameless.
-      if ((item->*nameOf)(name.put()) == E_OUTOFMEMORY) throw std::bad_alloc();
-      return name.str();
+      return ask(item, nameOf);
     } else {
       return nameOf(item);
     }
   }
   bool findsByName() const final { return true; }
 };
+
+// The item that any collection has under a name, a position or the like; null when it has none.
+template <class IItem, class ICollection>
+ComPtr<IItem> findItem(ICollection* collection, const VARIANT& index) {
+  ComPtr<IItem> item;
+  const HRESULT result = collection ? collection->get_Item(index, item.put()) : E_POINTER;
+  if (result == E_OUTOFMEMORY) throw std::bad_alloc();
+  return SUCCEEDED(result) ? std::move(item) : nullptr;
+}
 
 // The items of any collection, as it stands now. The walk ends early at an element that is no IItem.
 template <class IItem, class ICollection>

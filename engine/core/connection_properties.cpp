@@ -2,19 +2,15 @@
 
 #include <tvplatform/text.h>
 
-#include "core/getters.h"
-#include "core/messages.h"
-#include "core/variants.h"
+#include "core/collection.h"
 
 namespace tv {
 
 namespace {
 
 Variant valueOf(IQEConnection* connection, std::u16string_view name) {
-  ComPtr<IQEProperty> property;
-  if (const auto properties = ask(connection, &IQEConnection::get_Properties))
-    properties->get_Item(Variant(name), property.put());
-  return ask(property.get(), &IQEProperty::get_Value);
+  const auto properties = ask(connection, &IQEConnection::get_Properties);
+  return ask(findItem<IQEProperty>(properties.get(), Variant(name)).get(), &IQEProperty::get_Value);
 }
 
 }  // namespace

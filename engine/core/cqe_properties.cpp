@@ -52,9 +52,11 @@ std::optional<std::size_t> CQEProperties::findLocalizedName(const VARIANT& index
 
 HRESULT CQEProperties::get_Item(VARIANT index, IQEProperty** property) {
   if (SUCCEEDED(QEObjectCollection::get_Item(index, property))) return S_OK;
-  const auto position = findLocalizedName(index);
-  return position && property ? QEObjectCollection::get_Item(static_cast<std::int32_t>(*position), property)
-                              : DISP_E_BADINDEX;
+  return method([&] {
+    const auto position = findLocalizedName(index);
+    return position && property ? QEObjectCollection::get_Item(static_cast<std::int32_t>(*position), property)
+                                : DISP_E_BADINDEX;
+  });
 }
 
 HRESULT CQEProperties::Add(IQEProperty* property) {
@@ -65,11 +67,13 @@ HRESULT CQEProperties::Add(IQEProperty* property) {
 
 HRESULT CQEProperties::Remove(VARIANT index) {
   if (settings_.readOnlyMembers) return report(QE_E_READ_ONLY, message::readOnlyProperty);
-  const Position position = find(index);
-  if (position.result == S_OK) return removeObjectAt(static_cast<std::size_t>(position.value));
-  if (!VariantIsString(index)) return position.result;
-  const auto localized = findLocalizedName(index);
-  return localized ? removeObjectAt(*localized) : report(DISP_E_BADINDEX);
+  return method([&] {
+    const Position position = find(index);
+    if (position.result == S_OK) return removeObjectAt(static_cast<std::size_t>(position.value));
+    if (!VariantIsString(index)) return position.result;
+    const auto localized = findLocalizedName(index);
+    return localized ? removeObjectAt(*localized) : report(DISP_E_BADINDEX);
+  });
 }
 
 HRESULT CQEProperties::ToString(BSTR* text) {
@@ -176,9 +180,7 @@ void CQEProperties::assignFromDbPropertyCollection(const DbPropertyCollection& s
 }
 
 std::u16string GetPropertyStringValue(IQEProperties* properties, std::u16string_view name) {
-  ComPtr<IQEProperty> property;
-  if (FAILED(properties->get_Item(Variant(name), property.put()))) return {};
-  return VariantToString(ask(property.get(), &IQEProperty::get_Value));
+  return VariantToString(ask(findItem<IQEProperty>(properties, Variant(name)).get(), &IQEProperty::get_Value));
 }
 
 Owned<DbPropertyCollection> PropertiesToDbPropertyCollection(IQEProperties* properties, const SessionRef& session) {

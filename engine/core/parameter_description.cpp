@@ -5,6 +5,7 @@
 
 #include "core/driver_values.h"
 #include "core/errors.h"
+#include "core/getters.h"
 #include "core/variants.h"
 
 namespace tv {
@@ -75,9 +76,7 @@ void forEach(const Table& table, const Action& action) {
 template <class Value, class Getter>
 void read(IQEParameter* parameter, Getter getter, Value& value) {
   if constexpr (std::is_same_v<Value, std::u16string>) {
-    Bstr text;
-    (parameter->*getter)(text.put());
-    value = text.str();
+    value = ask(parameter, getter);
   } else if constexpr (std::is_same_v<Value, bool>) {
     VARIANT_BOOL flag = VARIANT_FALSE;
     (parameter->*getter)(&flag);

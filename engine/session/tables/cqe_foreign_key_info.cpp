@@ -4,12 +4,6 @@ namespace tv {
 
 namespace {
 
-ComPtr<IQEField> findField(IQEFields* fields, const char16_t* name) {
-  ComPtr<IQEField> field;
-  fields->get_Item(Variant(textOf(name)), field.put());
-  return field;
-}
-
 ComPtr<IQEFields> fieldsOf(const ComPtr<IQETable>& table) {
   ComPtr<IQEFields> fields;
   ThrowIfFailed(table->get_Fields(fields.put()));
@@ -27,8 +21,10 @@ CQEForeignKeyInfo::CQEForeignKeyInfo(SessionLink session, IQETables& tables, con
   const auto primaryKeyFields = fieldsOf(primaryKey_.table);
   const auto foreignKeyFields = fieldsOf(foreignKey_.table);
   for (std::uint32_t i = 0; i < key.columns->columnCount; ++i) {
-    const auto primaryKeyField = findField(primaryKeyFields.get(), key.columns->primaryKeyColumns[i]);
-    const auto foreignKeyField = findField(foreignKeyFields.get(), key.columns->foreignKeyColumns[i]);
+    const auto primaryKeyField =
+        findItem<IQEField>(primaryKeyFields.get(), Variant(textOf(key.columns->primaryKeyColumns[i])));
+    const auto foreignKeyField =
+        findItem<IQEField>(foreignKeyFields.get(), Variant(textOf(key.columns->foreignKeyColumns[i])));
     if (!primaryKeyField || !foreignKeyField) continue;  // fields stay in pairs
     primaryKey_.fields->addObject(primaryKeyField.get());
     foreignKey_.fields->addObject(foreignKeyField.get());

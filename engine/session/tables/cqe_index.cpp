@@ -32,16 +32,12 @@ IndexDescription describe(IQEIndex* index) {
 }
 
 HRESULT CQEIndex::get_Fields(IQEFields** fields) {
-  if (!fields) return report(E_POINTER);
-  *fields = nullptr;
-  return method([&] {
+  return answer(fields, [&] {
     const auto found = make<CQEFields>(sessionLink(), readOnlyCollection);
     const auto tableFields = ask(&table_, &IQETable::get_Fields);
-    for (const std::u16string& name : index_.fieldNames) {
-      ComPtr<IQEField> field;
-      if (tableFields && tableFields->get_Item(Variant(name), field.put()) == S_OK) found->addObject(field.get());
-    }
-    return assignOut(fields, found);
+    for (const std::u16string& name : index_.fieldNames)
+      if (const auto field = findItem<IQEField>(tableFields.get(), Variant(name))) found->addObject(field.get());
+    return found;
   });
 }
 
