@@ -107,9 +107,9 @@ std::u16string_view trimLeft(std::u16string_view text) {
   return text;
 }
 
-std::u16string_view trim(std::u16string_view text) {
-  return trimLeft(text.substr(0, text.find_last_not_of(blanks) + 1));
-}
+std::u16string_view trimRight(std::u16string_view text) { return text.substr(0, text.find_last_not_of(blanks) + 1); }
+
+std::u16string_view trim(std::u16string_view text) { return trimLeft(trimRight(text)); }
 
 std::u16string toLower(std::u16string_view text) {
   std::u16string result;

@@ -5,15 +5,13 @@
 #include <cstdint>
 #include <vector>
 
+#include "core/collection_rowset.h"
 #include "core/getters.h"
 #include "core/logging.h"
 #include "core/messages.h"
 #include "core/object_base.h"
 #include "core/object_list.h"
 #include "core/variants.h"
-
-struct IQEConnection;
-struct IQERowset;
 
 namespace tv {
 
@@ -95,9 +93,10 @@ class QEObjectCollection : public EngineTreeObject<ICollection, More...> {
     return S_OK;
   }
 
-  // Rowsets over collections come with the rowsets.
   HRESULT BuildSchemaRowset(IQEConnection* connection, IQERowset** rowset) {
-    return connection && rowset ? E_NOTIMPL : E_POINTER;
+    if (!connection || !rowset) return E_POINTER;
+    return this->answer(rowset,
+                        [&] { return OpenCollectionRowset(*this, ICollection::iid, this->unknown(), connection); });
   }
 
   std::size_t size() const { return items_.size(); }

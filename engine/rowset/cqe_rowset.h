@@ -5,13 +5,21 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "core/object_base.h"
+#include "core/running_call.h"
+#include "criteria/compiled_criteria.h"
+#include "rowset/parent_links.h"
 #include "rowset/row_source.h"
 
 namespace tv {
+
+class CQERowsetColumns;
+class CQERowsets;
+class CQETable;
 
 struct RowsetDescription {
   std::u16string name = {};
@@ -23,7 +31,8 @@ struct RowsetDescription {
 // The rowset that hosts see, whatever its rows come from. Its columns and its table are its children in the object
 // tree.
 class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSource<_IQERowsetEvents>>,
-                  private RowSourceListener {
+                  private RowSourceListener,
+                  private RowValues {
  public:
   CQERowset(SessionLink session, RowsetDescription description, std::unique_ptr<RowSource> source);
   ~CQERowset() override;
@@ -73,14 +82,97 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
     return report(E_NOTIMPL);
   }
 
+  // ---- For the engine itself ----
+
+  // As a host's move, except that a missing row is no error for which an error object is made: S_FALSE,
+  // QE_E_ROWSET_EMPTY or QE_E_NULL_LOOKUP_VALUE. Other failures are thrown.
+  HRESULT move(QEMoveTypeEnum type);
+  // Without events. A rowset that is made with its rows at hand starts this way.
+  void goToFirstRow();
+
+  ComPtr<CQERowsetColumns> columns();
+
+  // What columns need to read and keep their values.
+  std::uint64_t currentRow() const { return row_; }  // another number for each row
+  bool hasRow() const { return position_ == Position::Row && !useNullRecord_; }
+  bool usesClientBuffer(std::size_t column) const { return source_->usesClientBuffer(column); }
+  void readValue(std::size_t column, Variant& value);
+
  private:
+  enum class Position { None, BeforeFirst, Row, BehindLast };
+
+  void cleanUp() override;
+
   void openComplete(QEEventStatusEnum status) override;
   void willClose() override;
   void closed(QEEventStatusEnum status) override;
-  void columnsChanged() override;
+
+  // A source may wait for its driver while the host goes on working, or tell of an event. What the host then asks of
+  // this rowset must not reach the source in the middle of its work.
+  template <class Call>
+  auto callSource(Call&& call) {
+    RunningCall::refuseWithin(source_.get());
+    const RunningCall running(source_.get());
+    return call();
+  }
+  bool isBusy() const { return RunningCall::isWithin(this, source_.get()); }
+  void requireIdle();
+  QERowsetStateEnum state();
+  bool isOpen();
+  void requireOpen();
+  bool isBeforeFirst() { return isEmpty_ || position_ == Position::BeforeFirst || !isOpen(); }
+  bool isBehindLast() { return isEmpty_ || position_ == Position::BehindLast || !isOpen(); }
+
+  HRESULT moveForHost(QEMoveTypeEnum type);
+  template <class Move>
+  HRESULT withMoveEvents(QEMoveTypeEnum type, Move&& move);
+  HRESULT moveOnNullRecord(QEMoveTypeEnum type);
+  HRESULT step(QEMoveTypeEnum type);
+  Landing go(RowMove move);
+  void leaveRow();
+
+  const ComPtr<CQERowsets>& children();
+  ComPtr<CQERowset> parentRowset() const;
+  std::vector<ComPtr<IQEField>> makeFields();
+  void makeTable(const std::vector<FieldDescription>& fields);
+  // False when the parent's current row can have no rows here.
 
   RowsetDescription description_;
-  std::unique_ptr<RowSource> source_;
+  const std::unique_ptr<RowSource> source_;
+  CQETable* table_ = nullptr;  // these two are made when first asked for, as children in the object tree
+  CQERowsetColumns* columns_ = nullptr;
+
+  Position position_ = Position::None;
+  std::uint64_t row_ = 1;
+  bool isEmpty_ = false;                      // known to have no row
+  bool useNullRecord_ = false;                // one row of nulls stands for all
+  bool isPending_ = false;                    // the first row comes when the source has opened
+  bool isOutdated_ = false;                   // invalidated while it moved
+  QERowsetStateEnum state_ = QERowsetClosed;  // as the source said last
+
+  // ---- Parent and children ----
+
+  // Known by those that refer to this rowset as their parent, which it may not outlive.
+  std::shared_ptr<CQERowset*> self_ = std::make_shared<CQERowset*>(this);
+  std::weak_ptr<CQERowset*> parent_;
+  ComPtr<CQERowsets> children_;
+  QEChildLookupOrderEnum childLookupOrder_ = QEChildLookup_AllCombinations;
+  bool doOuterJoinWithParent_ = true;
+  std::optional<ParentLinks> parentLinks_;
+
+  // ---- Which rows belong to the rowset ----
+
+  ParentLinks::Fields linkedFields();
+  // False when there can be no rows for the parent's current one.
+  bool followParent();
+  CompiledCriteria compile(IQERangeInfoNode* criteria, IQEParameterValues* parameterValues);
+  bool isMember();  // the source's current row
+  const VARIANT& value(std::size_t column) override;
+
+  bool knowsParentRow_ = false;  // whose conditions the source has, too
+  std::optional<CompiledCriteria> parentTest_;
+  bool hasOwnTest_ = false;  // made anew for each walk through the rows
+  std::optional<CompiledCriteria> ownTest_;
 };
 
 }  // namespace tv

@@ -14,6 +14,6 @@ std::size_t RowSource::readRows(std::span<const std::size_t> columns, std::size_
 }
 
 std::int32_t RowSource::bookmark() { throw QEException(E_NOTIMPL); }
-void RowSource::moveToBookmark(std::int32_t) { throw QEException(E_NOTIMPL); }
+Landing RowSource::moveToBookmark(std::int32_t) { throw QEException(E_NOTIMPL); }
 
 }  // namespace tv

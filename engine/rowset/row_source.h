@@ -9,11 +9,10 @@
 #include <variant>
 #include <vector>
 
+#include "rowset/cqe_client_binding_info.h"
 #include "session/tables/field_description.h"
 
 namespace tv {
-
-class CQEClientBindingInfo;
 
 enum class RowMove { First, Next, Previous, Last };
 
@@ -46,8 +45,6 @@ class RowSourceListener {
   virtual void openComplete(QEEventStatusEnum status) = 0;
   virtual void willClose() = 0;
   virtual void closed(QEEventStatusEnum status) = 0;
-  // The rowset's columns are to be made anew from columnFields().
-  virtual void columnsChanged() = 0;
 
  protected:
   ~RowSourceListener() = default;
@@ -68,13 +65,14 @@ class RowSource {
 
   // An asynchronous open goes on here. When it fails, that is thrown, and the next answer is QERowsetClosed.
   virtual QERowsetStateEnum state() = 0;
-  virtual void close() = 0;
+  virtual void close() = 0;                // nothing when it is closed
   virtual bool cancel() { return false; }  // false: this kind of source can't
 
   // ---- Columns ----
 
+  // Asked for once they are there: a command's columns are known when it has run.
   virtual ColumnFields columnFields() = 0;
-  // Has the source write values into the host's memory from the next open on. Entries may be null.
+  // Has the source write values into the host's memory from the next open on.
   virtual void useClientBuffers(std::vector<ComPtr<CQEClientBindingInfo>>) {}
   virtual bool usesClientBuffer(std::size_t) const { return false; }
 
@@ -85,7 +83,8 @@ class RowSource {
   // Whether hosts are told by S_FALSE, or an error, that there is no row; otherwise only by EOF.
   virtual bool reportsNoRow() const { return true; }
 
-  // From the next move on. The source may leave out other rows or not: the rowset looks at each one, too.
+  // From the next move to the first or last row on. The source may leave out other rows or not: the rowset looks at
+  // each one, too. The criteria must not be kept, since their fields may be the rowset's own.
   virtual void restrictTo(const ParentLink&) {}
   // The current row is forgotten. The next move is to the first or last row.
   virtual void invalidate() {}
@@ -103,7 +102,7 @@ class RowSource {
 
   // A bookmark is a number that is good until the source closes. Both throw for one that isn't.
   virtual std::int32_t bookmark();
-  virtual void moveToBookmark(std::int32_t bookmark);
+  virtual Landing moveToBookmark(std::int32_t bookmark);
 
   virtual std::int32_t rowCount() { return 0; }  // 0: not known
   // Null when there are none.

@@ -5,16 +5,13 @@
 #include "core/connection_properties.h"
 #include "core/driver_values.h"
 #include "core/messages.h"
+#include "core/password_names.h"
 #include "core/running_call.h"
 #include "core/variants.h"
 #include "session/cqe_connection.h"
 #include "session/cqe_session.h"
 
 namespace tv {
-
-namespace {
-constexpr std::u16string_view passwordNames[] = {u"Password", u"PWD", u"Session Password"};
-}
 
 HRESULT CQEConnection::Open(QEOpenConnectionOptionEnum options) {
   const bool isEnough =

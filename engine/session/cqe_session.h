@@ -54,6 +54,10 @@ class CQESession : public SessionContext, public EngineObject<IQESession> {
   HRESULT CreateLink(IQELink** link) override;
   HRESULT CreateTopNInfo(IQETopNInfo** info) override;
 
+  // Defined in rowset/.
+  HRESULT CreateClientBindingInfo(std::int64_t location, std::int32_t size, BSTR fieldName,
+                                  IQEClientBindingInfo** info) override;
+
   // What these make or need is not part of the engine yet.
   HRESULT get_DatabaseExplorer(IQEExplorer**) override { return report(E_NOTIMPL); }
   HRESULT CreateQueryInfo(IQEQueryInfo**) override { return report(E_NOTIMPL); }
@@ -61,9 +65,6 @@ class CQESession : public SessionContext, public EngineObject<IQESession> {
   HRESULT CreateSessionLoader(IQESessionLoader**) override { return report(E_NOTIMPL); }
   HRESULT LoadRowset(VARIANT, QESaveFormatEnum, IQERowset**) override { return report(E_NOTIMPL); }
   HRESULT CreateSemlarViewConnection(BSTR, IQEConnection**) override { return report(E_NOTIMPL); }
-  HRESULT CreateClientBindingInfo(std::int64_t, std::int32_t, BSTR, IQEClientBindingInfo**) override {
-    return report(E_NOTIMPL);
-  }
 
   IQESession* sessionInterface() override { return this; }
 

@@ -53,6 +53,8 @@ class EventSource : public IConnectionPointContainer {
   }
 
  protected:
+  bool mayHaveSinks() const { return point_.slotCount() > 0; }
+
   // Calls every sink, whatever the ones before it answered, and gives the last one's answer. Sinks
   // may call back, advise and unadvise meanwhile.
   template <class... Parameters>

@@ -18,6 +18,7 @@ TVPLATFORM_API std::u16string fromUtf8(std::string_view text);
 // Blanks, tabs and line breaks at both ends.
 TVPLATFORM_API std::u16string_view trim(std::u16string_view text);
 TVPLATFORM_API std::u16string_view trimLeft(std::u16string_view text);
+TVPLATFORM_API std::u16string_view trimRight(std::u16string_view text);
 
 TVPLATFORM_API std::u16string toLower(std::u16string_view text);
 TVPLATFORM_API char16_t toUpper(char16_t character);

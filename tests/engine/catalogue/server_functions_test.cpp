@@ -1,5 +1,6 @@
 #include <tvqe/server_functions.h>
 
+#include "engine/rowset/rowset_reading.h"
 #include "engine/session/tables/tables_fixture.h"
 
 namespace tv {
@@ -106,6 +107,18 @@ TEST_F(ServerFunctions, NeedAnOpenConnectionWithExpressions) {
   connection->Close();
   EXPECT_EQ(fetch(categories), E_NOTIMPL);
   EXPECT_EQ(errorText(), u"Expression Fields are not supported by this connection.");
+}
+
+TEST_F(ServerFunctions, ReadAsRowsWithTheirArguments) {
+  ComPtr<IQEServerFunctionCategories> categories;
+  ASSERT_EQ(fetch(categories), S_OK);
+  using Rows = std::vector<Texts>;
+  EXPECT_EQ(rowsOf(categories, connection), (Rows{{u"Numeric"}, {u"Empty"}}));
+  const auto functions = ask(item<IQEServerFunctionCategory>(categories, Variant(0)).get(),
+                             &IQEServerFunctionCategory::get_ServerFunctions);
+  EXPECT_EQ(rowsOf(functions, connection), (Rows{{u"Numeric", u"Round", u"6", u"1", u"a", u"11"},
+                                                 {u"Numeric", u"Round", u"6", u"2", u"b", u"77"},
+                                                 {u"Numeric", u"round", u"6", u"1", u"-", u"-"}}));
 }
 
 }  // namespace

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <tvplatform/text.h>
+
+#include <algorithm>
+
+namespace tv {
+
+// Logon properties that hold passwords, whether they are marked as such or not: that is done when they are first used.
+inline constexpr std::u16string_view passwordNames[] = {u"Password", u"PWD", u"Session Password"};
+
+inline bool isPasswordName(std::u16string_view name) {
+  return std::ranges::any_of(passwordNames, [&](std::u16string_view known) { return equalNoCase(known, name); });
+}
+
+}  // namespace tv

@@ -1,0 +1,332 @@
+#include "rowset/cqe_rowset.h"
+
+#include "core/getters.h"
+#include "core/messages.h"
+#include "core/variants.h"
+#include "rowset/cqe_client_binding_info.h"
+#include "rowset/cqe_rowset_column.h"
+#include "rowset/cqe_rowset_columns.h"
+#include "rowset/cqe_rowsets.h"
+#include "session/tables/cqe_parameter_values.h"
+#include "session/tables/cqe_table.h"
+
+namespace tv {
+
+namespace {
+
+constexpr std::uint32_t defaultTableName = 183;
+
+bool isForward(QEMoveTypeEnum type) { return type == QEMoveFirst || type == QEMoveNext; }
+bool isToAnEnd(QEMoveTypeEnum type) { return type == QEMoveFirst || type == QEMoveLast; }
+
+}  // namespace
+
+CQERowset::CQERowset(SessionLink session, RowsetDescription description, std::unique_ptr<RowSource> source)
+    : EngineTreeObject(std::move(session)), description_(std::move(description)), source_(std::move(source)) {
+  source_->listen(*this);
+}
+
+CQERowset::~CQERowset() = default;
+
+void CQERowset::cleanUp() {
+  self_.reset();
+  parent_.reset();
+  children_.reset();
+  try {
+    callSource([&] { source_->close(); });
+  } catch (...) {
+    // Nobody is left to be told.
+  }
+}
+
+// For calls that would take the row away that a running one works on.
+void CQERowset::requireIdle() {
+  RunningCall::refuseWithin(this, source_.get());
+  if (std::exchange(isOutdated_, false)) Invalidate();
+}
+
+// ---- State ----
+
+QERowsetStateEnum CQERowset::state() {
+  if (RunningCall::isWithin(source_.get())) return state_;
+  state_ = QERowsetClosed;
+  state_ = callSource([&] { return source_->state(); });
+  if (state_ == QERowsetOpen && isPending_ && !isBusy()) goToFirstRow();
+  return state_;
+}
+
+bool CQERowset::isOpen() {
+  try {
+    return state() == QERowsetOpen;
+  } catch (const QEException&) {
+    return false;  // an open that failed; it was reported
+  }
+}
+
+void CQERowset::requireOpen() {
+  if (!isOpen()) throw QEException(E_FAIL, message::rowsetIsClosed);
+}
+
+HRESULT CQERowset::get_State(QERowsetStateEnum* state) {
+  if (!state) return report(E_POINTER);
+  *state = QERowsetClosed;
+  return method([&] { *state = this->state(); });
+}
+
+HRESULT CQERowset::Cancel() {
+  return method([&] {
+    requireIdle();
+    if (state() == QERowsetClosed) throw QEException(E_FAIL, message::rowsetIsClosed);
+    return callSource([&] { return source_->cancel(); }) ? S_OK : report(E_NOTIMPL);
+  });
+}
+
+HRESULT CQERowset::Close() {
+  return method([&] {
+    requireIdle();
+    if (state() == QERowsetClosed) throw QEException(E_FAIL, message::rowsetIsClosed);
+    isPending_ = false;
+    callSource([&] { source_->close(); });
+    if (!children_) return;
+    for (const auto& child : itemsOf<IQERowset>(children_.get())) ThrowIfFailed(child->Close());
+  });
+}
+
+void CQERowset::openComplete(QEEventStatusEnum status) { fire(&_IQERowsetEvents::OpenComplete, this, status); }
+void CQERowset::willClose() { fire(&_IQERowsetEvents::WillClose, this); }
+void CQERowset::closed(QEEventStatusEnum status) { fire(&_IQERowsetEvents::Closed, this, status); }
+
+// ---- Moves ----
+
+HRESULT CQERowset::move(QEMoveTypeEnum type) {
+  requireIdle();
+  if (!isForward(type) && !source_->canScroll()) throw QEException(QE_E_FORWARD_ONLY, message::forwardOnlyRowset);
+  if (useNullRecord_) return moveOnNullRecord(type);
+  if (type != QEMoveFirst) requireOpen();
+  if ((type == QEMoveNext && isBehindLast()) || (type == QEMovePrevious && isBeforeFirst()))
+    throw QEException(QE_E_PAST_END, message::pastEndOfRowset);
+
+  const bool mayHaveRows = followParent();
+  return withMoveEvents(type, [&] {
+    return mayHaveRows ? step(type) : isToAnEnd(type) ? QE_E_NULL_LOOKUP_VALUE : S_FALSE;
+  });
+}
+
+template <class Move>
+HRESULT CQERowset::withMoveEvents(QEMoveTypeEnum type, Move&& move) {
+  HRESULT result = E_FAIL;
+  const auto complete = [&] {
+    if (std::exchange(isOutdated_, false)) Invalidate();
+    fire(&_IQERowsetEvents::MoveComplete, this, type, SUCCEEDED(result) ? QEEventStatus_Ok : QEEventStatus_Error);
+  };
+  try {
+    const RunningCall moving(this);
+    VARIANT_BOOL useDefault = VARIANT_TRUE;
+    fire(&_IQERowsetEvents::WillMove, this, type, &useDefault);
+    result = move();
+  } catch (...) {
+    complete();
+    throw;
+  }
+  complete();
+  return result;
+}
+
+HRESULT CQERowset::moveForHost(QEMoveTypeEnum type) {
+  return method([&] {
+    const HRESULT result = move(type);
+    return SUCCEEDED(result) ? result : report(result, message::rowsetIsEmpty);
+  });
+}
+
+HRESULT CQERowset::MoveFirst() { return moveForHost(QEMoveFirst); }
+HRESULT CQERowset::MoveNext() { return moveForHost(QEMoveNext); }
+HRESULT CQERowset::MovePrevious() { return moveForHost(QEMovePrevious); }
+HRESULT CQERowset::MoveLast() { return moveForHost(QEMoveLast); }
+
+HRESULT CQERowset::moveOnNullRecord(QEMoveTypeEnum type) {
+  const Position end = isForward(type) ? Position::BehindLast : Position::BeforeFirst;
+  if (!isToAnEnd(type) && position_ == end) throw QEException(QE_E_PAST_END, message::pastEndOfRowset);
+  position_ = !isToAnEnd(type) && position_ == Position::Row ? end : Position::Row;
+  return S_OK;
+}
+
+void CQERowset::goToFirstRow() {
+  const RunningCall moving(this);
+  step(QEMoveFirst);
+}
+
+HRESULT CQERowset::step(QEMoveTypeEnum type) {
+  const bool forward = isForward(type);
+  const RowMove onward = forward ? RowMove::Next : RowMove::Previous;
+  const bool startsOver = isToAnEnd(type) || position_ == Position::None;
+  if (startsOver) hasOwnTest_ = false;
+  Landing landing = go(!startsOver ? onward : forward ? RowMove::First : RowMove::Last);
+  while (landing == Landing::Row) {
+    position_ = Position::Row;  // from where its values are read
+    if (isMember()) break;
+    landing = go(onward);
+  }
+  isPending_ = landing == Landing::Pending;
+  isEmpty_ = landing == Landing::NoRow && startsOver;
+  if (isPending_) position_ = Position::BeforeFirst;
+  if (landing != Landing::NoRow) return S_OK;
+  position_ = forward ? Position::BehindLast : Position::BeforeFirst;
+  if (!source_->reportsNoRow() && !parentTest_) return S_OK;
+  return isToAnEnd(type) ? QE_E_ROWSET_EMPTY : S_FALSE;
+}
+
+// One move of the source.
+Landing CQERowset::go(RowMove move) {
+  Landing landing = Landing::NoRow;
+  try {
+    landing = callSource([&] { return source_->move(move); });
+  } catch (...) {
+    leaveRow();
+    throw;
+  }
+  if (landing != Landing::SameRow) leaveRow();
+  return landing;
+}
+
+// Columns read again, and children start over.
+void CQERowset::leaveRow() {
+  ++row_;
+  if (!children_) return;
+  for (std::size_t i = 0; i < children_->size(); ++i)
+    if (const auto child = query<IQERowsetHierarchy>(children_->item(i))) child->Invalidate();
+}
+
+HRESULT CQERowset::get_Bookmark(VARIANT* bookmark) {
+  if (!bookmark) return report(E_POINTER);
+  *bookmark = {};
+  return method([&] {
+    if (!source_->canScroll()) return report(E_NOTIMPL);
+    if (!useNullRecord_) requireOpen();
+    return assignOut(bookmark, Variant(useNullRecord_ ? 1 : callSource([&] { return source_->bookmark(); })));
+  });
+}
+
+HRESULT CQERowset::put_Bookmark(VARIANT bookmark) {
+  return method([&] {
+    requireIdle();
+    if (!source_->canScroll()) return report(E_NOTIMPL);
+    if (useNullRecord_) return MoveFirst();
+    requireOpen();
+    return withMoveEvents(QEMoveToBookmark, [&] {
+      if (!VariantIsInteger(bookmark)) return report(E_INVALIDARG);
+      const std::int32_t wanted = VariantGetInt32(bookmark);
+      if (callSource([&] { return source_->moveToBookmark(wanted); }) != Landing::SameRow) leaveRow();
+      position_ = Position::Row;
+      return S_OK;
+    });
+  });
+}
+
+HRESULT CQERowset::get_BOF(VARIANT_BOOL* isBefore) {
+  return answer(isBefore, [&] {
+    if (!useNullRecord_) requireOpen();
+    return isBeforeFirst();
+  });
+}
+
+HRESULT CQERowset::get_EOF(VARIANT_BOOL* isBehind) {
+  return answer(isBehind, [&] {
+    if (!useNullRecord_) requireOpen();
+    return isBehindLast();
+  });
+}
+
+HRESULT CQERowset::get_RowCount(std::int32_t* count) {
+  return answer(count, [&] { return callSource([&] { return source_->rowCount(); }); });
+}
+
+// ---- Columns ----
+
+void CQERowset::readValue(std::size_t column, Variant& value) {
+  if (useNullRecord_) return;
+  if (position_ == Position::None && !usesClientBuffer(column)) ThrowIfFailed(MoveFirst());
+  if (position_ == Position::Row) callSource([&] { source_->read(column, value); });
+}
+
+ComPtr<CQERowsetColumns> CQERowset::columns() {
+  if (columns_) return ComPtr<CQERowsetColumns>(columns_);
+  auto columns = make<CQERowsetColumns>(sessionLink(), this);
+  for (const auto& field : makeFields())
+    columns->addColumn(make<CQERowsetColumn>(*this, columns->size(), *field.get()).get());
+  if (columns->size() == 0) return columns;  // of a command that hasn't run yet
+  addChild(columns.get());
+  columns_ = columns.get();
+  return columns;
+}
+
+std::vector<ComPtr<IQEField>> CQERowset::makeFields() {
+  ColumnFields fields = source_->columnFields();
+  if (auto* const existing = std::get_if<std::vector<ComPtr<IQEField>>>(&fields)) return std::move(*existing);
+  const auto& own = std::get<std::vector<FieldDescription>>(fields);
+  if (own.empty()) return {};
+  if (!table_) makeTable(own);
+  return itemsOf<IQEField>(ask(table_, &IQETable::get_Fields).get());
+}
+
+void CQERowset::makeTable(const std::vector<FieldDescription>& fields) {
+  const std::u16string name = description_.name.empty() ? loadMessageString(defaultTableName) : description_.name;
+  const auto table = make<CQETable>(*this, description_.connection.get(),
+                                    TableDescription{.name = name, .qualifiedName = name, .alias = name});
+  table->put_RowsetCommandText(Bstr(description_.commandText).get());
+  for (const FieldDescription& field : fields) table->addField(field);
+  addChild(table.get());
+  table_ = table.get();
+}
+
+HRESULT CQERowset::get_Columns(IQERowsetColumns** columns) {
+  return answer(columns, [&] { return this->columns(); });
+}
+
+HRESULT CQERowset::BuildTableForRowset(IQETable** table) {
+  return answer(table, [&] {
+    if (!table_) {
+      std::vector<FieldDescription> fields;
+      const auto columns = this->columns();
+      for (std::size_t i = 0; i < columns->size(); ++i)
+        if (const auto field = ask(columns->item(i), &IQERowsetColumn::get_Field))
+          fields.push_back(describe(field.get()));
+      if (!table_) makeTable(fields);
+    }
+    return ComPtr<IQETable>(table_);
+  });
+}
+
+HRESULT CQERowset::put_Name(BSTR name) {
+  return method([&] {
+    description_.name = view(name);
+    if (table_) table_->rename(description_.name);
+  });
+}
+
+HRESULT CQERowset::get_ParameterOutputValues(IQEParameterValues** values) {
+  return answer(values, [&] {
+    auto found = callSource([&] { return source_->parameterOutputValues(); });
+    return found ? found : ComPtr<IQEParameterValues>(make<CQEParameterValues>(sessionLink()));
+  });
+}
+
+HRESULT CQERowset::SetupClientBindingInfo(VARIANT bindings) {
+  return method([&] {
+    requireIdle();
+    std::vector<ComPtr<CQEClientBindingInfo>> buffers;
+    if (VariantIsArray(bindings)) {
+      for (const VARIANT& element : SafeArrayElements(VariantGetArray(bindings))) {
+        const auto binding = query<IQEClientBindingInfo>(VariantGetInterface(element));
+        // Only the engine's own objects tell where the buffer is.
+        auto own = engineObject<CQEClientBindingInfo>(binding.get());
+        if (binding && !own) return report(E_UNEXPECTED);
+        if (own) buffers.push_back(std::move(own));
+      }
+    }
+    callSource([&] { source_->useClientBuffers(std::move(buffers)); });
+    return S_OK;
+  });
+}
+
+}  // namespace tv

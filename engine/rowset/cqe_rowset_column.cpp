@@ -1,0 +1,57 @@
+#include "rowset/cqe_rowset_column.h"
+
+#include "core/getters.h"
+#include "core/value_types.h"
+#include "rowset/cqe_rowset.h"
+#include "rowset/field_value.h"
+
+namespace tv {
+
+CQERowsetColumn::CQERowsetColumn(CQERowset& rowset, std::size_t position, IQEField& field)
+    : EngineTreeObject(rowset.sessionLink()),
+      rowset_(rowset),
+      position_(position),
+      field_(field),
+      type_(ValueTypeToVarType(ask(&field, &IQEField::get_DataType, QEUnknownValue))) {}
+
+HRESULT CQERowsetColumn::get_Rowset(IQERowset** rowset) { return getter(rowset, ComPtr<IQERowset>(&rowset_)); }
+
+HRESULT CQERowsetColumn::get_Value(VARIANT* value) {
+  if (!value) return report(E_POINTER);
+  *value = {};
+  return method([&] {
+    if (const HRESULT result = VariantCopy(value, &this->value()); FAILED(result)) return result;
+    fire(&_IQERowsetColumnEvents::FetchValue, &field_, value);
+    return S_OK;
+  });
+}
+
+const Variant& CQERowsetColumn::value() {
+  if (rowOfValue_ == rowset_.currentRow()) return value_;
+  value_.clear();
+  rowset_.readValue(position_, value_);
+  ConvertToFieldType(value_, type_);
+  rowOfValue_ = rowset_.currentRow();  // reading may have moved to the first row
+  return value_;
+}
+
+const Variant& CQERowsetColumn::valueForHosts() {
+  if (!mayHaveSinks()) return value();
+  ThrowIfFailed(get_Value(changedValue_.put()));
+  return changedValue_;
+}
+
+HRESULT CQERowsetColumn::get_UsingClientBindingInfo(VARIANT_BOOL* usesBinding) {
+  return getter(usesBinding, rowset_.usesClientBuffer(position_));
+}
+
+HRESULT CQERowsetColumn::get_IsCurrentValueNull(VARIANT_BOOL* isNull) {
+  return answer(isNull, [&] {
+    if (!rowset_.hasRow()) return true;
+    // What stands in the host's own buffer tells nothing of nulls, so that column is asked for each row.
+    if (rowset_.usesClientBuffer(position_)) value();
+    return rowOfValue_ == rowset_.currentRow() && (value_.vt == VT_EMPTY || value_.vt == VT_NULL);
+  });
+}
+
+}  // namespace tv

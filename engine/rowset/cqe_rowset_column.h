@@ -1,0 +1,43 @@
+#pragma once
+
+#include <tvplatform/event_source.h>
+#include <tvqe/rowset.h>
+
+#include <cstddef>
+#include <cstdint>
+
+#include "core/object_base.h"
+
+namespace tv {
+
+class CQERowset;
+
+// A column of a rowset, which is its parent in the object tree. It reads its value once for each row.
+class CQERowsetColumn final : public EngineTreeObject<IQERowsetColumn, EventSource<_IQERowsetColumnEvents>> {
+ public:
+  // Something else keeps the field for as long as the rowset.
+  CQERowsetColumn(CQERowset& rowset, std::size_t position, IQEField& field);
+
+  HRESULT get_Rowset(IQERowset** rowset) override;
+  HRESULT get_Field(IQEField** field) override { return getter(field, ComPtr<IQEField>(&field_)); }
+  HRESULT get_Value(VARIANT* value) override;
+  HRESULT get_UsingClientBindingInfo(VARIANT_BOOL* usesBinding) override;
+  HRESULT get_IsCurrentValueNull(VARIANT_BOOL* isNull) override;
+
+  IQEField& field() const { return field_; }
+  // For the engine itself: the value as hosts get it, unless a sink changes it for them.
+  const Variant& value();
+  // The value that hosts get, with what sinks make of it.
+  const Variant& valueForHosts();
+
+ private:
+  CQERowset& rowset_;
+  const std::size_t position_;
+  IQEField& field_;
+  const VARTYPE type_;
+  std::uint64_t rowOfValue_ = 0;
+  Variant value_;
+  Variant changedValue_;  // by sinks
+};
+
+}  // namespace tv

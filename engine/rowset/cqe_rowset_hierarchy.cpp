@@ -1,0 +1,172 @@
+#include <algorithm>
+
+#include "core/getters.h"
+#include "rowset/cqe_rowset.h"
+#include "rowset/cqe_rowset_columns.h"
+#include "rowset/cqe_rowsets.h"
+
+namespace tv {
+
+ComPtr<CQERowset> CQERowset::parentRowset() const {
+  const auto parent = parent_.lock();
+  return parent ? ComPtr<CQERowset>(*parent) : nullptr;
+}
+
+HRESULT CQERowset::get_ParentRowset(IQERowset** rowset) {
+  if (!rowset) return report(E_POINTER);
+  *rowset = nullptr;
+  const auto parent = parentRowset();
+  return parent ? assignOut(rowset, parent) : E_FAIL;
+}
+
+HRESULT CQERowset::put_ParentRowset(IQERowset* parent) {
+  const auto own = engineObject<CQERowset>(parent);
+  if (parent && !own) return report(E_INVALIDARG);
+  parent_ = own ? own->self_ : nullptr;
+  knowsParentRow_ = false;
+  return S_OK;
+}
+
+HRESULT CQERowset::get_ChildRowsets(IQERowsets** rowsets) {
+  return answer(rowsets, [&] { return children(); });
+}
+
+const ComPtr<CQERowsets>& CQERowset::children() {
+  if (!children_) children_ = make<CQERowsets>(sessionLink());
+  return children_;
+}
+
+HRESULT CQERowset::AttachChildRowset(IQERowset* rowset, IQELinkNode* links) {
+  const auto child = query<IQERowsetHierarchy>(rowset);
+  if (!child) return E_POINTER;
+  return method([&] {
+    const auto known = itemsOf<IQERowset>(children().get());
+    if (std::ranges::none_of(known, [&](const auto& item) { return isSameObject(item.get(), rowset); }))
+      children_->addObject(rowset);
+    child->put_ParentRowset(this);
+    child->put_ParentRowsetLinks(links);
+  });
+}
+
+HRESULT CQERowset::get_ParentRowsetLinks(IQELinkNode** links) {
+  if (!links) return report(E_POINTER);
+  *links = nullptr;
+  if (!parentLinks_) return E_FAIL;
+  return method([&] { return assignOut(links, parentLinks_->nodes(linkedFields(), session())); });
+}
+
+HRESULT CQERowset::put_ParentRowsetLinks(IQELinkNode* links) {
+  return method([&] {
+    parentLinks_.reset();
+    knowsParentRow_ = false;
+    if (links) parentLinks_.emplace(links);
+  });
+}
+
+HRESULT CQERowset::get_ChildLookupOrder(QEChildLookupOrderEnum* order) { return getter(order, childLookupOrder_); }
+
+HRESULT CQERowset::put_ChildLookupOrder(QEChildLookupOrderEnum order) {
+  childLookupOrder_ = order;
+  return S_OK;
+}
+
+HRESULT CQERowset::get_DoOuterJoinWithParent(VARIANT_BOOL* doOuterJoin) {
+  return getter(doOuterJoin, doOuterJoinWithParent_);
+}
+
+HRESULT CQERowset::put_DoOuterJoinWithParent(VARIANT_BOOL doOuterJoin) {
+  doOuterJoinWithParent_ = doOuterJoin != VARIANT_FALSE;
+  return S_OK;
+}
+
+HRESULT CQERowset::Invalidate() {
+  if (isBusy()) {
+    isOutdated_ = true;
+    return S_OK;
+  }
+  return method([&] {
+    useNullRecord_ = isEmpty_ = isPending_ = false;
+    position_ = Position::None;
+    knowsParentRow_ = false;
+    leaveRow();
+    callSource([&] { source_->invalidate(); });
+  });
+}
+
+HRESULT CQERowset::UseNullRecord() {
+  return method([&] {
+    requireIdle();
+    ThrowIfFailed(Invalidate());
+    useNullRecord_ = true;
+    position_ = Position::Row;
+    if (!children_) return;
+    for (std::size_t i = 0; i < children_->size(); ++i)
+      if (const auto child = query<IQERowsetHierarchy>(children_->item(i))) child->UseNullRecord();
+  });
+}
+
+// ---- Which rows belong to the rowset ----
+
+ParentLinks::Fields CQERowset::linkedFields() {
+  // The first column that stands for the field, and the rowset that has it.
+  const auto find = [](CQERowset* rowset, IUnknown* field) -> CQERowsetColumn* {
+    for (ComPtr<CQERowset> next(rowset); next; next = next->parentRowset()) {
+      const auto columns = next->columns();
+      if (const auto position = columns->findField(field)) return &columns->column(*position);
+    }
+    return nullptr;
+  };
+  return {
+      .outerValue = [=, this](IUnknown* field) -> std::optional<Variant> {
+        CQERowsetColumn* const column = find(parentRowset().get(), field);
+        return column ? std::optional(column->valueForHosts()) : std::nullopt;
+      },
+      .find =
+          [=, this](IUnknown* field) {
+            CQERowsetColumn* const column = find(this, field);
+            return ComPtr<IQEField>(column ? &column->field() : nullptr);
+          },
+  };
+}
+
+bool CQERowset::followParent() {
+  if (knowsParentRow_) return true;
+  ComPtr<IQERangeInfoNode> criteria;
+  if (parentLinks_ && !(criteria = parentLinks_->criteria(linkedFields(), session()))) {
+    isEmpty_ = true;
+    position_ = Position::BehindLast;
+    return false;
+  }
+  // What is compiled refers to no field: criteria that were kept here could keep this rowset alive.
+  parentTest_.reset();
+  if (criteria) parentTest_.emplace(compile(criteria.get(), nullptr));
+  source_->restrictTo({!parent_.expired(), std::move(criteria)});
+  knowsParentRow_ = true;
+  return true;
+}
+
+CompiledCriteria CQERowset::compile(IQERangeInfoNode* criteria, IQEParameterValues* parameterValues) {
+  const auto columns = this->columns();
+  const auto resolve = [&](IQEField* field) -> FieldSource {
+    if (const auto position = columns->findField(query<IUnknown>(field).get())) return *position;
+    Variant value;
+    if (!parameterValues || !query<IQEParameter>(field)) throw QEException(report(E_UNEXPECTED));
+    ThrowIfFailed(parameterValues->get_Value(Variant(field), &value));
+    return value;
+  };
+  return CompiledCriteria(criteria, resolve, description_.isCaseSensitive);
+}
+
+bool CQERowset::isMember() {
+  if (!hasOwnTest_) {
+    const RowConditions own = source_->conditions();
+    ownTest_.reset();
+    if (own.criteria) ownTest_.emplace(compile(own.criteria.get(), own.parameterValues.get()));
+    hasOwnTest_ = true;
+  }
+  return (!parentTest_ || parentTest_->matches(*this)) && (!ownTest_ || ownTest_->matches(*this));
+}
+
+const VARIANT& CQERowset::value(std::size_t column) { return columns_->column(column).valueForHosts(); }
+
+}  // namespace tv

@@ -1,0 +1,35 @@
+#include "rowset/field_value.h"
+
+#include <tvplatform/text.h>
+
+#include "core/numbers.h"
+#include "core/variants.h"
+
+namespace tv {
+
+namespace {
+
+void convertArray(Variant& value, VARTYPE type) {
+  if (type != VT_BSTR) value.clear();
+  else if (VariantIsByteArray(value)) value = Variant(ByteArrayToHexString(value));
+}
+
+void trimEnd(Variant& value) {
+  const std::u16string_view text = view(value.bstrVal);
+  const std::u16string_view trimmed = trimRight(text);
+  if (trimmed.size() < text.size()) value = Variant(trimmed);
+}
+
+}  // namespace
+
+void ConvertToFieldType(Variant& value, VARTYPE type) {
+  if (value.vt == VT_EMPTY || value.vt == VT_NULL || type == VT_EMPTY) return;
+  if (value.vt == VT_R4) value = Variant(RoundFloatToSevenDigits(value.fltVal));
+  if (value.vt != type && !(value.vt == VT_DECIMAL && type == VT_DATE)) {
+    if (value.vt & VT_ARRAY) convertArray(value, type);
+    else VariantChangeType(&value, &value, 0, type);
+  }
+  if (value.vt == VT_BSTR) trimEnd(value);
+}
+
+}  // namespace tv

@@ -1,0 +1,58 @@
+#pragma once
+
+#include <tvplatform/values.h>
+#include <tvqe/joins.h>
+
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "core/session_link.h"
+
+struct IQERangeInfoNode;
+
+namespace tv {
+
+// The links between a rowset and its ancestors. They hold no reference on fields of rowsets' own tables, which are
+// known by their identity alone: these would keep the very rowsets alive that keep this one.
+class ParentLinks {
+ public:
+  struct Fields {
+    // In the current row of the nearest ancestor that shows the field; nothing for one of the rowset itself.
+    std::function<std::optional<Variant>(IUnknown* identity)> outerValue;
+    // Among the columns of the rowset and its ancestors; null when none shows it.
+    std::function<ComPtr<IQEField>(IUnknown* identity)> find;
+  };
+
+  explicit ParentLinks(IQELinkNode* links) : top_(links) {}
+
+  // What the links ask of the rowset's own rows now. Null when no row can meet it, because it compares with a null.
+  // Throws QEException for links that say nothing of the rowset's rows.
+  ComPtr<IQERangeInfoNode> criteria(const Fields& fields, const SessionRef& session) const;
+  ComPtr<IQELinkNode> nodes(const Fields& fields, const SessionRef& session) const;
+
+ private:
+  struct Operand {
+    QELinkOperandTypeEnum type;
+    Variant value{};
+    IUnknown* identity = nullptr;  // of a field
+    ComPtr<IQEField> field{};      // that belongs to no rowset
+
+    ComPtr<IQEField> find(const Fields& fields) const { return field ? field : fields.find(identity); }
+  };
+  struct Node {
+    explicit Node(IQELinkNode* node, int level = 0);
+
+    QELinkOperatorEnum linkOperator;
+    Operand from;
+    Operand to;
+    std::vector<Node> parts;  // the subtrees of an And or an Or, two unless something is missing
+  };
+  class CriteriaBuilder;
+
+  static ComPtr<IQELinkNode> copy(const Node& node, const Fields& fields, const SessionRef& session);
+
+  Node top_;
+};
+
+}  // namespace tv

@@ -1,0 +1,87 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "core/errors.h"
+#include "rowset/cqe_rowset.h"
+
+namespace tv {
+
+// Rows that a test gives, and what the rowset did with them.
+class MemoryRows final : public RowSource {
+ public:
+  struct Data {
+    std::vector<FieldDescription> fields;
+    std::vector<std::vector<Variant>> rows;
+    bool canScroll = true;
+    RowConditions conditions{};
+    int pendingStates = 0;                                  // so many questions are answered by Opening
+    std::optional<QEException> openFailure{};               // after them
+    std::function<void(RowSourceListener&)> whileMoving{};  // as a driver that lets the host go on
+
+    int reads = 0;  // of values
+    int moves = 0;
+    ParentLink parent{};
+    std::vector<ComPtr<CQEClientBindingInfo>> buffers{};
+    bool isOpen = true;
+  };
+
+  explicit MemoryRows(Data& data) : data_(data) {}
+
+  void listen(RowSourceListener& listener) override { listener_ = &listener; }
+
+  QERowsetStateEnum state() override {
+    if (!isOpening_) return data_.isOpen ? QERowsetOpen : QERowsetClosed;
+    if (data_.pendingStates-- > 0) return QERowsetOpening;
+    isOpening_ = false;
+    if (data_.openFailure) throw *data_.openFailure;
+    data_.isOpen = true;
+    return QERowsetOpen;
+  }
+  void close() override { data_.isOpen = false; }
+
+  ColumnFields columnFields() override { return data_.fields; }
+  void useClientBuffers(std::vector<ComPtr<CQEClientBindingInfo>> buffers) override {
+    data_.buffers = std::move(buffers);
+  }
+
+  bool canScroll() const override { return data_.canScroll; }
+  void restrictTo(const ParentLink& parent) override { data_.parent = parent; }
+  RowConditions conditions() override { return data_.conditions; }
+
+  Landing move(RowMove move) override {
+    ++data_.moves;
+    if (data_.whileMoving) data_.whileMoving(*listener_);
+    if (data_.pendingStates > 0) {
+      isOpening_ = true;
+      return Landing::Pending;
+    }
+    if (move == RowMove::First) position_ = 0;
+    else if (move == RowMove::Last) position_ = last() + 1;
+    if (move == RowMove::First || move == RowMove::Next) position_ = std::min(position_ + 1, last() + 1);
+    else position_ = std::max(position_ - 1, 0);
+    return position_ > 0 && position_ <= last() ? Landing::Row : Landing::NoRow;
+  }
+  void read(std::size_t column, Variant& value) override {
+    ++data_.reads;
+    value = data_.rows.at(position_ - 1).at(column);
+  }
+
+  std::int32_t bookmark() override { return position_; }
+  Landing moveToBookmark(std::int32_t bookmark) override {
+    if (bookmark < 1 || bookmark > last()) throw QEException(E_INVALIDARG);
+    return std::exchange(position_, bookmark) == bookmark ? Landing::SameRow : Landing::Row;
+  }
+
+ private:
+  int last() const { return static_cast<int>(data_.rows.size()); }
+
+  Data& data_;
+  RowSourceListener* listener_ = nullptr;
+  int position_ = 0;  // counted from 1
+  bool isOpening_ = false;
+};
+
+}  // namespace tv
