@@ -7,9 +7,7 @@ namespace tv {
 
 HRESULT CQEConnection::get_ServerFunctionCategories(VARIANT_BOOL includeAggregates, VARIANT_BOOL includeServerFunctions,
                                                     IQEServerFunctionCategories** categories) {
-  if (!categories) return report(E_POINTER);
-  *categories = nullptr;
-  return method([&] {
+  return answer(categories, [&] {
     if (!ReadBoolConnectionPropertyById(this, capability::expressionsSupported))
       throw QEException(E_NOTIMPL, message::expressionsNotSupported);
     if (!isOpenNow()) throw QEException(QE_E_CONNECTION_CLOSED, message::connectionIsClosed);
@@ -19,10 +17,10 @@ HRESULT CQEConnection::get_ServerFunctionCategories(VARIANT_BOOL includeAggregat
     const std::uint32_t wanted = (includeServerFunctions ? serverFunctions : 0) | (includeAggregates ? aggregates : 0);
     std::optional<Owned<DbServerFunctionInfoList>> functions;
     Owned<DbErrorInfo> error;
-    const DbErr status = dbDll_->DbGetServerFunctionInfo(dllServerHandle_, wanted, functions, &error);
-    if (status != DbErr_NotImplemented) ThrowIfFailed(fail(status, error));
+    const DbErr status = dbDll()->DbGetServerFunctionInfo(logonHandle(), wanted, functions, &error);
+    if (status != DbErr_NotImplemented) ThrowIfFailed(ReportDriverError(session(), status, error));
     const Owned<DbServerFunctionInfoList> none;
-    return assignOut(categories, make<CQEServerFunctionCategories>(sessionLink(), functions ? **functions : *none));
+    return make<CQEServerFunctionCategories>(sessionLink(), functions ? **functions : *none);
   });
 }
 

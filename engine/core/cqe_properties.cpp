@@ -77,9 +77,7 @@ HRESULT CQEProperties::Remove(VARIANT index) {
 }
 
 HRESULT CQEProperties::ToString(BSTR* text) {
-  if (!text) return report(E_POINTER);
-  *text = nullptr;
-  return method([&] {
+  return answer(text, [&] {
     std::u16string list;
     for (std::size_t i = 0; i < size(); ++i) {
       const std::u16string name = getItemName(item(i));
@@ -89,7 +87,7 @@ HRESULT CQEProperties::ToString(BSTR* text) {
       if (!(ask(item(i), &IQEProperty::get_Attributes) & QEPropAttribute_Password))
         list += quoted(VariantToString(ask(item(i), &IQEProperty::get_Value)));
     }
-    return assignOut(text, list);
+    return list;
   });
 }
 

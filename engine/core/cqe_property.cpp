@@ -58,11 +58,10 @@ HRESULT CQEProperty::put_Attributes(std::int32_t attributes) {
 }
 
 HRESULT CQEProperty::get_ChildProperties(IQEProperties** properties) {
-  if (!properties) return report(E_POINTER);
-  return method([&] {
+  return answer(properties, [&] {
     if (!childProperties_)
       childProperties_ = make<CQEProperties>(sessionLink(), CollectionSettings{.allowDuplicateNames = true});
-    return assignOut(properties, childProperties_);
+    return childProperties_;
   });
 }
 

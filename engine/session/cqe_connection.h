@@ -6,15 +6,13 @@
 
 #include <memory>
 #include <optional>
-#include <span>
 #include <string>
 #include <unordered_set>
 #include <vector>
 
 #include "core/cqe_properties.h"
 #include "core/object_base.h"
-#include "driver/db_dll.h"
-#include "session/driver_table_source.h"
+#include "session/data_source.h"
 #include "session/tables/cqe_parameters.h"
 
 namespace tv {
@@ -24,8 +22,7 @@ class CQESession;
 class CQETable;
 class CQETables;
 
-// A data source described by its driver and its logon properties and, once open, the driver's logon to
-// it.
+// A data source described by its driver and its logon properties and, once open, the logon to it.
 class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_IQEConnectionEvents>>,
                             public TableConnection {
  public:
@@ -59,7 +56,7 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
   HRESULT HandleDbLogonUIRequest(VARIANT request, BSTR context, IQEProperties* properties,
                                  IQEProperties** answer) override;
 
-  // ---- What the driver can do ----
+  // ---- What it can do ----
   HRESULT get_Properties(IQEProperties** properties) override;
   HRESULT get_PropertiesForQuery(IQEQueryInfo* query, IQEProperties** properties) override;
   HRESULT SetProperties(IQTVConnectionInfo* info) override;
@@ -79,7 +76,7 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
                                   VARIANT_BOOL allowsMultipleValues, VARIANT_BOOL allowsRanges, VARIANT defaultValue,
                                   IQEParameter** parameter) override;
 
-  // ---- What a query's fields need beside themselves: nothing that this kind of connection knows of ----
+  // ---- What a query's fields need beside themselves ----
   HRESULT get_HiddenFields(IQEFields* usedFields, IQEFields** fields) override;
   HRESULT get_UsedConnectionParameters(std::int32_t userId, IQEFields* usedFields, IQEParameters** parameters) override;
   HRESULT CheckForChanges(IQEFields* usedFields, VARIANT_BOOL* hasChanged) override;
@@ -90,14 +87,10 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
   HRESULT get_ExpressionFields(IQEFields** fields) override;
   HRESULT GetForeignKeyInfo(VARIANT primaryKeyTable, VARIANT foreignKeyTable, IQEForeignKeyInfoItems** keys) override;
 
-  // ---- Connections made of others: this kind has none ----
+  // ---- The connections that it is made of ----
   HRESULT get_ChildConnections(IQEConnections** connections) override;
-  HRESULT get_ChildConnectionsNoLoad(IQEConnections** connections) override {
-    return get_ChildConnections(connections);
-  }
-  HRESULT get_ConnectionsUsed(IQEQueryInfo*, IQEConnections** connections) override {
-    return get_ChildConnections(connections);
-  }
+  HRESULT get_ChildConnectionsNoLoad(IQEConnections** connections) override;
+  HRESULT get_ConnectionsUsed(IQEQueryInfo* query, IQEConnections** connections) override;
   HRESULT OpenUsedChildren(IQEConnections* used, QEOpenConnectionOptionEnum options) override;
 
   // Defined in catalogue/.
@@ -110,15 +103,32 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
     return report(E_NOTIMPL);
   }
 
+  CQESession& owner() const;
+  DataSource& source() { return *source_; }
   // The driver object and the logon that calls for this connection go through; null and 0 without one.
-  const std::shared_ptr<DbDll>& dbDll() const { return dbDll_; }
-  DbHandle logonHandle() const { return dllServerHandle_; }
+  std::shared_ptr<DbDll> dbDll() const { return source_->dbDll(); }
+  DbHandle logonHandle() const { return source_->logonHandle(); }
+
+  // ---- For its source ----
+  bool isOpen() const { return state_ == QEConnectionOpen || state_ == QEConnectionOpenDesignOnly; }
+  void setState(QEConnectionStateEnum state) { state_ = state; }
+  void fireWillConnect();
+  void fireConnectComplete(QEEventStatusEnum status);
+  CQEProperties& logonProperties();
+  const std::vector<std::uint8_t>& binaryLogonData() const { return binaryLogonData_; }
+  const std::u16string& currentDirectory() const { return currentDirectory_; }
+  // As the logon gives them back.
+  void takeLogonInfo(const DbLogonInfo& info);
+  void markPasswords();
+  // Asks for the names and capabilities again.
+  void followSource();
+  void forgetCapabilities();  // of a driver that isn't the connection's any more
 
   // ---- For its tables and expressions ----
   IQEConnection& publicConnection() override { return *this; }
   const SessionLink& sessionLink() const override { return EngineTreeObject::sessionLink(); }
   QEConnectedObject& treeNode() override { return *this; }
-  TableSource& tableSource() override { return tableSource_; }
+  TableSource& tableSource() override { return *source_; }
   bool isOpenNow() override;
   void addTable(CQETable* table) override { boundTables_.insert(table); }
   void removeTable(CQETable* table) override { boundTables_.erase(table); }
@@ -131,55 +141,22 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
  private:
   void cleanUp() override { Close(); }
 
-  CQESession& owner() const;
-  bool isOpen() const { return state_ == QEConnectionOpen || state_ == QEConnectionOpenDesignOnly; }
-  HRESULT fail(DbErr status, const Owned<DbErrorInfo>& error) const {
-    return ReportDriverError(session(), status, error);
-  }
-  ComPtr<CQEProperties> newProperties(bool allowDuplicateNames = false) const;
-  CQEProperties& logonProperties();
-
-  // ---- The driver ----
-  void bindDriver(std::u16string_view name);
-  void unbindDriver();
-  // Finds the driver that the logon properties ask for, when none is bound.
-  void findDriver();
-  void findDriverForFile(const std::u16string& file);
-  DbDll& requireDriver();
-  std::uint32_t askDriver(std::uint32_t code, std::uint32_t defaultAnswer);
-  void fetchDatabaseType();
-  void deriveServerName();
-
-  // ---- Logon ----
-  HRESULT open(QEOpenConnectionOptionEnum options);
-  // Also asks for a pending logon again.
-  void logOn(bool asynchronous);
-  DbErr askForLogon(bool asynchronous, Owned<DbErrorInfo>& error);
-  HRESULT logOff();
-  Owned<DbLogonInfo> logonInfo();
-  Owned<DbLogonInfo> makeLogonInfo(IQEProperties* properties, std::span<const std::uint8_t> binaryData) const;
-  Owned<DbLogonInfo> matchingInfo(IQEConnection* connection) const;
-  void applyReturnedLogonInfo(const DbLogonInfo& returned);
-  void markPasswords();
-  void refreshSourceNames();
-  void updateLogonInfo();
+  void fetchServerName();
+  void fetchNames();
+  ComPtr<CQEProperties> fetchProperties();
+  // Asks anew and keeps what the host added.
+  std::int32_t rebuildProperties();
 
   ComPtr<CQEParameters> newParameters();
   ComPtr<CQEParameters> fetchConnectionParameters();
-  void requireLogon() const;
 
   std::u16string makeDefaultExpressionName();
   std::optional<Owned<DbTableInfo>> recordOfTable(const VARIANT& table);
 
-  void buildProperties();
-  // Asks the driver anew and keeps what the host added.
-  std::int32_t rebuildProperties();
-
-  std::shared_ptr<DbDll> dbDll_;
-  DbHandle dllServerHandle_ = 0;
+  const std::unique_ptr<DataSource> source_;
   QEConnectionStateEnum state_ = QEConnectionClosed;
   bool isClosing_ = false;
-  std::u16string databaseType_;  // as the driver said last
+  std::u16string databaseType_;  // as the source said last
   std::u16string serverName_;
   std::u16string currentDirectory_;
   std::vector<std::uint8_t> binaryLogonData_;
@@ -195,7 +172,6 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
   CQETables* tables_ = nullptr;
   QEChangeTypeEnum parameterChanges_ = QEChange_None;
 
-  DriverTableSource tableSource_{*this};
   std::unordered_set<CQETable*> boundTables_;
 };
 

@@ -52,11 +52,10 @@ std::u16string CQEConnection::makeDefaultExpressionName() {
 void CQEConnection::forgetExpressionField(CQEExpressionField* field) { std::erase(expressionFields_, field); }
 
 HRESULT CQEConnection::get_ExpressionFields(IQEFields** fields) {
-  if (!fields) return report(E_POINTER);
-  return method([&] {
+  return answer(fields, [&] {
     const auto list = make<CQEFields>(sessionLink(), readOnlyCollection);
     for (CQEExpressionField* field : expressionFields_) list->addObject(field);
-    return assignOut(fields, list);
+    return list;
   });
 }
 
@@ -74,18 +73,16 @@ std::optional<Owned<DbTableInfo>> CQEConnection::recordOfTable(const VARIANT& ta
 
 HRESULT CQEConnection::GetForeignKeyInfo(VARIANT primaryKeyTable, VARIANT foreignKeyTable,
                                          IQEForeignKeyInfoItems** items) {
-  if (!items) return report(E_POINTER);
-  *items = nullptr;
-  return method([&] {
+  return answer(items, [&] {
     if (!isOpenNow()) throw QEException(QE_E_CONNECTION_CLOSED, message::connectionIsClosed);
     const auto primaryKeyRecord = recordOfTable(primaryKeyTable);
     const auto foreignKeyRecord = recordOfTable(foreignKeyTable);
-    const auto keys = tableSource_.fetchForeignKeys(primaryKeyRecord ? primaryKeyRecord->get() : nullptr,
-                                                    foreignKeyRecord ? foreignKeyRecord->get() : nullptr);
+    const auto keys = source_->fetchForeignKeys(primaryKeyRecord ? primaryKeyRecord->get() : nullptr,
+                                                foreignKeyRecord ? foreignKeyRecord->get() : nullptr);
 
     const auto list = make<CQEForeignKeyInfoItems>(sessionLink(), readOnlyCollection);
     for (const auto& key : keys) list->addObject(make<CQEForeignKeyInfo>(sessionLink(), tables(), *key).get());
-    return assignOut(items, list);
+    return list;
   });
 }
 

@@ -3,17 +3,12 @@
 
 namespace tv {
 
-void CQEConnection::requireLogon() const {
-  if (!dbDll_ || !dllServerHandle_) throw QEException(report(E_UNEXPECTED));
-}
-
 ComPtr<CQEParameters> CQEConnection::newParameters() { return make<CQEParameters>(sessionLink(), this); }
 
 ComPtr<CQEParameters> CQEConnection::fetchConnectionParameters() {
-  requireLogon();
   const auto parameters = newParameters();
-  for (const auto& record : tableSource_.fetchConnectionParameters())
-    parameters->makeParameter(describe(*record, session()));
+  for (ParameterDescription& parameter : source_->connectionParameters())
+    parameters->makeParameter(std::move(parameter));
   return parameters;
 }
 
@@ -40,10 +35,7 @@ HRESULT CQEConnection::ResyncConnectionParameters(QEChangeTypeEnum* changes) {
 }
 
 HRESULT CQEConnection::SetConnectionParameterValues(IQEParameterValues* values) {
-  return method([&] {
-    requireLogon();
-    tableSource_.setConnectionParameterValues(values);
-  });
+  return method([&] { source_->setConnectionParameterValues(values); });
 }
 
 HRESULT CQEConnection::MakeConnectionParameter(BSTR name, BSTR description, QEParameterDirectionEnum direction,
@@ -58,12 +50,17 @@ HRESULT CQEConnection::MakeConnectionParameter(BSTR name, BSTR description, QEPa
   });
 }
 
-HRESULT CQEConnection::get_HiddenFields(IQEFields*, IQEFields** fields) {
-  return getter(fields, static_cast<IQEFields*>(nullptr));
+HRESULT CQEConnection::get_HiddenFields(IQEFields* usedFields, IQEFields** fields) {
+  return answer(fields, [&] { return source_->hiddenFields(usedFields); });
 }
 
-HRESULT CQEConnection::get_UsedConnectionParameters(std::int32_t, IQEFields*, IQEParameters** parameters) {
-  return get_ConnectionParameters(parameters);
+HRESULT CQEConnection::get_UsedConnectionParameters(std::int32_t userId, IQEFields* usedFields,
+                                                    IQEParameters** parameters) {
+  if (!parameters) return report(E_POINTER);
+  return method([&] {
+    const auto used = source_->usedParameters(userId, usedFields);
+    return used ? assignOut(parameters, used) : get_ConnectionParameters(parameters);
+  });
 }
 
 HRESULT CQEConnection::CheckForChanges(IQEFields*, VARIANT_BOOL* hasChanged) { return getter(hasChanged, true); }

@@ -17,9 +17,7 @@ CQETables& CQEConnection::tables() {
 
 HRESULT CQEConnection::MakeTable(BSTR name, BSTR description, BSTR qualifiedName, BSTR alias, QETableTypeEnum type,
                                  VARIANT_BOOL isLinkable, IQETable** table) {
-  if (!table) return report(E_POINTER);
-  *table = nullptr;
-  return method([&] {
+  return answer(table, [&] {
     const auto made = make<CQETable>(*this, TableDescription{.name = std::u16string(view(name)),
                                                              .description = std::u16string(view(description)),
                                                              .qualifiedName = std::u16string(view(qualifiedName)),
@@ -27,7 +25,7 @@ HRESULT CQEConnection::MakeTable(BSTR name, BSTR description, BSTR qualifiedName
                                                              .alias = std::u16string(trim(view(alias))),
                                                              .isLinkable = isLinkable != VARIANT_FALSE});
     made->setOffline();
-    return assignOut(table, made);
+    return made;
   });
 }
 

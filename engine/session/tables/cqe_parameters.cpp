@@ -17,9 +17,7 @@ HRESULT CQEParameters::MakeParameterWithId(IQETable* table, BSTR id, BSTR name, 
                                            std::int32_t attributes, VARIANT_BOOL isNullable,
                                            VARIANT_BOOL allowsMultipleValues, VARIANT_BOOL allowsRanges,
                                            VARIANT defaultValue, IQEParameter** parameter) {
-  if (!parameter) return report(E_POINTER);
-  *parameter = nullptr;
-  return method([&] {
+  return answer(parameter, [&] {
     ParameterDescription made{
         .id = std::u16string(view(id)),
         .name = std::u16string(view(name)),
@@ -33,7 +31,7 @@ HRESULT CQEParameters::MakeParameterWithId(IQETable* table, BSTR id, BSTR name, 
         .allowsRanges = allowsRanges != VARIANT_FALSE,
         .defaultValue = copyDefaultValue(defaultValue, session()),
     };
-    return assignOut(parameter, makeParameter(std::move(made), table));
+    return makeParameter(std::move(made), table);
   });
 }
 

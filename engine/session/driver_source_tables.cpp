@@ -1,56 +1,54 @@
-#include "session/driver_table_source.h"
-
 #include <algorithm>
 #include <functional>
 
 #include "core/messages.h"
 #include "session/cqe_connection.h"
+#include "session/driver_source.h"
 #include "session/tables/aliases.h"
 #include "session/tables/cqe_parameter_values.h"
 #include "session/tables/driver_names.h"
 
 namespace tv {
 
-DbDll& DriverTableSource::openDriver() {
-  if (!connection_.dbDll()) throw QEException(QE_E_NO_DATABASE_DLL, message::noDatabaseDll);
+DbDll& DriverSource::openDriver() const {
+  if (!dbDll_) throw QEException(QE_E_NO_DATABASE_DLL, message::noDatabaseDll);
   if (!connection_.isOpenNow()) throw QEException(QE_E_CONNECTION_CLOSED, message::connectionIsClosed);
-  return *connection_.dbDll();
+  return *dbDll_;
 }
 
 // False when the driver has no such operation.
 template <class Operation, class... Arguments>
-bool DriverTableSource::callIfKnown(Operation operation, Arguments&&... arguments) {
+bool DriverSource::callIfKnown(Operation operation, Arguments&&... arguments) const {
   DbDll& driver = openDriver();
   Owned<DbErrorInfo> error;
-  const DbErr status = std::invoke(operation, driver, connection_.logonHandle(), arguments..., &error);
+  const DbErr status = std::invoke(operation, driver, logonHandle_, arguments..., &error);
   if (status == DbErr_NotImplemented) return false;
-  ThrowIfFailed(ReportDriverError(connection_.session(), status, error));
+  require(status, error);
   return true;
 }
 
 template <class Operation, class... Arguments>
-void DriverTableSource::call(Operation operation, Arguments&&... arguments) {
+void DriverSource::call(Operation operation, Arguments&&... arguments) const {
   if (!callIfKnown(operation, arguments...))
     throw QEException(ReportDriverError(connection_.session(), DbErr_NotImplemented, nullptr));
 }
 
-std::vector<Owned<DbTableInfo>> DriverTableSource::fetchTableList() {
+std::vector<Owned<DbTableInfo>> DriverSource::fetchTableList() {
   const Owned<DbFetchTableOptions> everyTable;
   std::vector<Owned<DbTableInfo>> tables;
   call(&DbDll::DbFetchTableList, everyTable.get(), nullptr, false, tables);
   return tables;
 }
 
-Owned<DbTableInfo> DriverTableSource::fetchTableInfo(const std::u16string& name,
-                                                     const DbFetchTableInfoOptions& options) {
+Owned<DbTableInfo> DriverSource::fetchTableInfo(const std::u16string& name, const DbFetchTableInfoOptions& options) {
   std::optional<Owned<DbTableInfo>> table;
   call(&DbDll::DbFetchTableInfo, name, options, table);
   if (!table) throw QEException(connection_.report(E_FAIL));
   return *std::move(table);
 }
 
-std::vector<Owned<DbFieldInfo>> DriverTableSource::fetchTableFields(const DbTableInfo& table,
-                                                                    IQEParameterValues* parameterValues) {
+std::vector<Owned<DbFieldInfo>> DriverSource::fetchTableFields(const DbTableInfo& table,
+                                                               IQEParameterValues* parameterValues) {
   DriverParameterValues values = ParameterValuesToDriver(parameterValues, connection_.session());
   std::vector<Owned<DbFieldInfo>> fields;
   call(&DbDll::DbFetchTableFields, table, values.count(), pointersTo(values.parameters).data(),
@@ -60,33 +58,37 @@ std::vector<Owned<DbFieldInfo>> DriverTableSource::fetchTableFields(const DbTabl
   return fields;
 }
 
-std::vector<Owned<DbParameterInfo>> DriverTableSource::fetchTableParameters(const DbTableInfo& table) {
+std::vector<Owned<DbParameterInfo>> DriverSource::fetchTableParameters(const DbTableInfo& table) {
   std::vector<Owned<DbParameterInfo>> parameters;
   callIfKnown(&DbDll::DbFetchTableParameters, table, parameters);
   NameUnnamedDriverParameters(parameters);
   return parameters;
 }
 
-std::vector<Owned<DbParameterInfo>> DriverTableSource::fetchConnectionParameters() {
-  std::vector<Owned<DbParameterInfo>> parameters;
-  callIfKnown(&DbDll::DbGetConnectionParameters, parameters);
-  NameUnnamedDriverParameters(parameters);
+std::vector<ParameterDescription> DriverSource::connectionParameters() {
+  requireLogon();
+  std::vector<Owned<DbParameterInfo>> records;
+  callIfKnown(&DbDll::DbGetConnectionParameters, records);
+  NameUnnamedDriverParameters(records);
+  std::vector<ParameterDescription> parameters;
+  for (const auto& record : records) parameters.push_back(describe(*record, connection_.session()));
   return parameters;
 }
 
-void DriverTableSource::setConnectionParameterValues(IQEParameterValues* parameterValues) {
+void DriverSource::setConnectionParameterValues(IQEParameterValues* parameterValues) {
+  requireLogon();
   DriverParameterValues values = ParameterValuesToDriver(parameterValues, connection_.session());
   callIfKnown(&DbDll::DbSetConnectionParameterValues, values.count(), pointersTo(values.parameters).data(),
               pointersTo(values.values).data());
 }
 
-std::vector<Owned<DbIndexInfo>> DriverTableSource::fetchTableIndexes(const DbTableInfo& table) {
+std::vector<Owned<DbIndexInfo>> DriverSource::fetchTableIndexes(const DbTableInfo& table) {
   std::vector<Owned<DbIndexInfo>> indexes;
   callIfKnown(&DbDll::DbFetchTableIndexes, table, indexes);
   return indexes;
 }
 
-std::optional<std::vector<ChildTable>> DriverTableSource::fetchChildTables(const DbTableInfo& table) {
+std::optional<std::vector<ChildTable>> DriverSource::fetchChildTables(const DbTableInfo& table) {
   std::vector<Owned<DbTableInfo>> tables;
   std::vector<std::vector<Owned<DbFieldInfo>>> fields;
   if (!callIfKnown(&DbDll::DbFetchChildTableAndFieldList, table, tables, fields)) return std::nullopt;
@@ -99,36 +101,35 @@ std::optional<std::vector<ChildTable>> DriverTableSource::fetchChildTables(const
   return children;
 }
 
-std::vector<Owned<DbForeignKeyInfo>> DriverTableSource::fetchForeignKeys(const DbTableInfo* primaryKeyTable,
-                                                                         const DbTableInfo* foreignKeyTable) {
+std::vector<Owned<DbForeignKeyInfo>> DriverSource::fetchForeignKeys(const DbTableInfo* primaryKeyTable,
+                                                                    const DbTableInfo* foreignKeyTable) {
   std::vector<Owned<DbForeignKeyInfo>> keys;
   call(&DbDll::DbGetForeignKeyInfo, primaryKeyTable, foreignKeyTable, keys);
   return keys;
 }
 
-void DriverTableSource::parseExpression(DbFieldInfo& expression, std::vector<Owned<DbTableInfo>> tables) {
-  if (!connection_.dbDll()) throw QEException(connection_.report(E_UNEXPECTED));
+void DriverSource::parseExpression(DbFieldInfo& expression, std::vector<Owned<DbTableInfo>> tables) {
+  if (!dbDll_) throw QEException(connection_.report(E_UNEXPECTED));
   std::vector<DbTableInfo*> pointers = pointersTo(tables);
   call(&DbDll::DbParseExpressionOnServer, expression, pointers);
 }
 
 // Needs no logon.
-std::optional<std::u16string> DriverTableSource::checkAlias(const DbTableInfo& table) {
+std::optional<std::u16string> DriverSource::checkAlias(const DbTableInfo& table) {
   std::u16string suggestion;
-  if (!connection_.dbDll() || connection_.dbDll()->DbCheckValidAlias(table, suggestion) != DbErr_NoError)
-    return std::nullopt;
+  if (!dbDll_ || dbDll_->DbCheckValidAlias(table, suggestion) != DbErr_NoError) return std::nullopt;
   return suggestion.empty() ? std::u16string(textOf(table.alias)) : suggestion;
 }
 
-void DriverTableSource::completeAliases(std::span<Owned<DbTableInfo>> tables) {
-  if (!connection_.dbDll()) return;
+void DriverSource::completeAliases(std::span<Owned<DbTableInfo>> tables) {
+  if (!dbDll_) return;
   HRESULT result = S_OK;
   const auto complete = [&] {
     for (Owned<DbTableInfo>& table : tables)
       if (textOf(table->alias).empty()) makeValidAlias(*this, *table, std::u16string(textOf(table->name)));
     return S_OK;
   };
-  connection_.dbDll()->MarshalCallback(complete, result);
+  dbDll_->MarshalCallback(complete, result);
 }
 
 }  // namespace tv

@@ -1,0 +1,71 @@
+#pragma once
+
+#include <tvqe/connection.h>
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "core/cqe_properties.h"
+#include "core/parameter_description.h"
+#include "driver/db_dll.h"
+#include "session/tables/table_source.h"
+
+namespace tv {
+
+class CQEConnection;
+
+// What a connection reaches, and how: the connection itself keeps what hosts set and see of it, such as its state,
+// logon properties, tables and sinks of events. Nearly all connections have a DriverSource. Another kind makes a
+// connection of several others.
+//
+// Failures are thrown, reported or as a QEException that says how.
+class DataSource : public TableSource {
+ public:
+  virtual ~DataSource() = default;
+
+  // ---- What it is ----
+  virtual std::u16string driverName() = 0;
+  virtual void setDriver(std::u16string_view) {}
+  virtual std::u16string databaseType() = 0;
+  virtual std::u16string serverName() = 0;
+  virtual std::u16string serverNameBeforeLogon() = 0;
+  virtual bool matches(IQEConnection& other, QEMatchConnectionOptionEnum options) = 0;
+  virtual ComPtr<IUnknown> nativeConnection() = 0;
+
+  // The driver object and the logon that calls for the connection go through; null and 0 without one.
+  virtual std::shared_ptr<DbDll> dbDll() const { return nullptr; }
+  virtual DbHandle logonHandle() const { return 0; }
+
+  // ---- Logon. These set the connection's state ----
+  virtual void open(QEOpenConnectionOptionEnum options) = 0;
+  virtual void openUsed(IQEConnections*, QEOpenConnectionOptionEnum options) { open(options); }
+  virtual void continueLogon() {}  // of a connection that is opening
+  virtual HRESULT cancelLogon() { return S_OK; }
+  virtual HRESULT logOff() = 0;
+  virtual void updateLogonInfo() {}
+  virtual void checkAvailability(QEDataSourceAvailabilityEnum& dll, QEDataSourceAvailabilityEnum& server) = 0;
+  virtual ComPtr<CQEProperties> logonUiProperties() = 0;
+  virtual ComPtr<CQEProperties> handleLogonUiRequest(const VARIANT& request, const std::u16string& context,
+                                                     IQEProperties& properties) = 0;
+
+  // ---- What it can do ----
+  virtual void addCapabilities(CQEProperties& properties) = 0;
+  // Null when all of the connection's properties hold for the query.
+  virtual ComPtr<IQEProperties> propertiesFor(IQEQueryInfo&) { return nullptr; }
+
+  // ---- Parameters of the connection ----
+  virtual std::vector<ParameterDescription> connectionParameters() = 0;
+  virtual void setConnectionParameterValues(IQEParameterValues* values) = 0;  // null for none
+
+  // ---- What a query's fields need beside themselves ----
+  virtual ComPtr<IQEFields> hiddenFields(IQEFields*) { return nullptr; }
+  // Null when they need all that the connection has.
+  virtual ComPtr<IQEParameters> usedParameters(std::int32_t /*userId*/, IQEFields*) { return nullptr; }
+
+  // ---- The connections that it is made of ----
+  virtual ComPtr<IQEConnections> childConnections(bool /*load*/) { return nullptr; }
+  virtual ComPtr<IQEConnections> connectionsUsed(IQEQueryInfo*) { return childConnections(true); }
+};
+
+}  // namespace tv
