@@ -18,13 +18,6 @@
 namespace tv::odbc {
 namespace {
 
-// Kinds of queries of which the engine tells the driver.
-constexpr std::uint32_t commandTextQuery = 3;
-
-// Of the option flags of a query.
-constexpr std::size_t scrollableCursorRequired = 1;
-constexpr std::size_t bookmarksRequired = 2;
-
 class NativeConnection final : public ComObject<IOdbcConnection> {
  public:
   explicit NativeConnection(std::shared_ptr<Source> source) : source_(std::move(source)) {}
@@ -126,19 +119,18 @@ std::u16string Connection::buildCommand(const DbQueryDefinition& query, const Db
 
 std::unique_ptr<DriverRowset> Connection::executeQuery(const DriverQuery& query) {
   // The engine may bring back the command that it had built for the definition.
-  const bool hasDefinition = query.definition && query.type != commandTextQuery;
+  const bool hasDefinition = query.definition && query.type != QueryType_CommandText;
   SqlStatement sql;
   if (hasDefinition) sql = writeQuery(dialect_, *query.definition, query.options);
   const std::u16string_view commandText = textOf(query.commandText);
   if (!commandText.empty() && commandText != sql.text) sql = {std::u16string(commandText), {}};
 
-  const auto isWanted = [&](std::size_t flag) { return query.options && query.options->flags[flag] == 1; };
   const auto lock = source_->lock();  // until the rowset sees to its rows
   std::shared_ptr<Statement> statement = startStatement();
 
   Rowset::Options options;
   options.bindsLongTexts = bindsLongTexts_;
-  options.scrolls = isWanted(scrollableCursorRequired) || isWanted(bookmarksRequired);
+  options.scrolls = query.options && (query.options->scrollableCursorRequired || query.options->bookmarksRequired);
   options.maximumRecords = query.options ? query.options->maximumRecords : 0;
   if (options.maximumRecords) statement->trySetAttribute(SQL_ATTR_MAX_ROWS, options.maximumRecords);
   if (!sql.parameters.empty() && source_->hasLooseTypes()) {

@@ -111,6 +111,9 @@ class QEBase {
     member = ComPtr<Interface>(object);
     return S_OK;
   }
+  HRESULT setter(std::u16string& member, BSTR text) const {
+    return method([&] { member = view(text); });
+  }
 
  private:
   HRESULT reportCurrentException(std::source_location place) const;

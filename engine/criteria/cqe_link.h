@@ -2,7 +2,7 @@
 
 #include <tvqe/joins.h>
 
-#include "core/object_base.h"
+#include "core/collection.h"
 
 namespace tv {
 
@@ -28,5 +28,7 @@ class CQELink final : public EngineObject<IQELink> {
   QEJoinTypeEnum joinType_ = QEInnerJoin;
   QETableJoinEnforcedEnum enforced_ = QETableJoinEnforcedNotEnforced;
 };
+
+using CQELinks = QEObjectCollection<IQELinks, IQELink>;
 
 }  // namespace tv

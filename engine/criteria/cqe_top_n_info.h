@@ -2,7 +2,7 @@
 
 #include <tvqe/query.h>
 
-#include "core/object_base.h"
+#include "core/collection.h"
 #include "session/tables/field_records.h"
 
 namespace tv {
@@ -33,6 +33,8 @@ class CQETopNInfo final : public EngineObject<IQETopNInfo> {
   bool includeTies_ = false;
   bool includeOthers_ = false;
 };
+
+using CQETopNInfos = QEObjectCollection<IQETopNInfos, IQETopNInfo>;
 
 // Throws QEException, also for one without a group field.
 Owned<DbTopNInfo> BuildDbTopNInfo(IQETopNInfo* info, const TableRecords& tables);

@@ -184,6 +184,13 @@ void normalize(IQEJoinNode* join, int level) {
   }
 }
 
+void collectTables(IQEJoinNode* join, std::vector<ComPtr<IQETable>>& tables, int level) {
+  for (const JoinSide& side : joinSides) {
+    if (const auto subTree = ask(join, side.getSubTree)) collectTables(subTree.get(), tables, nextTreeLevel(level));
+    else if (auto table = ask(join, side.getTable)) tables.push_back(std::move(table));
+  }
+}
+
 bool areEqual(IQEJoinNode* a, IQEJoinNode* b, int level) {
   if (isSameObject(a, b)) return true;
   if (!a || !b) return false;
@@ -217,6 +224,12 @@ ComPtr<IQELinkNode> CopyLinkTree(IQELinkNode* links, const SessionLink& session)
 ComPtr<IQELinkNode> PruneLinkTree(IQELinkNode* links) { return prune(ComPtr<IQELinkNode>(require(links)), 0); }
 
 void NormalizeJoinTree(IQEJoinNode* join) { normalize(require(join), 0); }
+
+std::vector<ComPtr<IQETable>> CollectJoinTreeTables(IQEJoinNode* join) {
+  std::vector<ComPtr<IQETable>> tables;
+  collectTables(join, tables, 0);
+  return tables;
+}
 
 bool JoinTreesEqual(IQEJoinNode* a, IQEJoinNode* b) { return areEqual(a, b, 0); }
 

@@ -28,6 +28,9 @@ ComPtr<IQELinkNode> PruneLinkTree(IQELinkNode* links);
 // Prunes the links of all joins, and puts a table in the place of each sub-tree that has no links.
 void NormalizeJoinTree(IQEJoinNode* join);
 
+// From left to right. A table that stands in the tree twice comes twice.
+std::vector<ComPtr<IQETable>> CollectJoinTreeTables(IQEJoinNode* join);
+
 // Whether both join the same tables in the same way. Their links don't count.
 bool JoinTreesEqual(IQEJoinNode* a, IQEJoinNode* b);
 

@@ -47,7 +47,8 @@ class CQESession : public SessionContext, public EngineObject<IQESession> {
   HRESULT NewDatabaseDllInstalled() override;
   HRESULT put_EnterpriseSessionManager(IUnknown* manager) override;
 
-  // Defined in criteria/.
+  // Defined in query/ and criteria/.
+  HRESULT CreateQueryInfo(IQEQueryInfo** query) override;
   HRESULT CreateRangeInfoNode(IQERangeInfoNode** node) override;
   HRESULT CreateJoinNode(IQEJoinNode** node) override;
   HRESULT CreateLinkNode(IQELinkNode** node) override;
@@ -60,7 +61,6 @@ class CQESession : public SessionContext, public EngineObject<IQESession> {
 
   // What these make or need is not part of the engine yet.
   HRESULT get_DatabaseExplorer(IQEExplorer**) override { return report(E_NOTIMPL); }
-  HRESULT CreateQueryInfo(IQEQueryInfo**) override { return report(E_NOTIMPL); }
   HRESULT CreateSessionSaver(IQESessionSaver**) override { return report(E_NOTIMPL); }
   HRESULT CreateSessionLoader(IQESessionLoader**) override { return report(E_NOTIMPL); }
   HRESULT LoadRowset(VARIANT, QESaveFormatEnum, IQERowset**) override { return report(E_NOTIMPL); }

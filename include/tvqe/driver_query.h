@@ -102,6 +102,17 @@ struct DbTopNInfo {
 static_assert(sizeof(DbTopNInfo) == 48 && offsetof(DbTopNInfo, numberToDo) == 28 &&
               offsetof(DbTopNInfo, includeOthers) == 34);
 
+// How a query runs.
+enum QueryType : std::uint32_t {
+  QueryType_None = 0,
+  QueryType_Default = 1,  // as a host describes it; the engine splits it into others, which drivers get
+  QueryType_Tables = 2,
+  QueryType_CommandText = 3,
+  QueryType_StoredProcedure = 4,
+  QueryType_UnlinkableTable = 5,
+  QueryType_AttachToRowset = 6,  // the rowset is there already
+};
+
 struct DbQueryDefinition {
   std::uint32_t structSize = 128;
   std::uint32_t nTables = 0;
@@ -143,7 +154,10 @@ static_assert(sizeof(DbQueryModifications) == 72);
 struct DbQueryOptionsBlock {
   std::uint32_t structSize = 32;
   std::uint32_t maximumRecords = 0;  // 0: no limit
-  std::uint16_t flags[4] = {};
+  std::uint16_t asynchronous = 0;
+  std::uint16_t scrollableCursorRequired = 0;
+  std::uint16_t bookmarksRequired = 0;
+  std::uint16_t usesParentLinkCriteria = 0;  // the record selection holds values of a parent rowset's row
   DbQueryModifications* modifications = nullptr;
   std::uint16_t useRobustPlan = 0;
   std::uint16_t maintainPre9Behaviour = 0;

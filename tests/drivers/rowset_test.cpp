@@ -55,7 +55,7 @@ TEST_F(DriverRowsets, EmptyOnes) {
 TEST_F(DriverRowsets, ScrollingOnes) {
   makeNumbers(5);
   DbQueryOptionsBlock options;
-  options.flags[1] = 1;  // a scrollable cursor
+  options.scrollableCursorRequired = 1;
   const DbHandle rowset = open(u"SELECT n, t FROM numbers ORDER BY n", &options);
   EXPECT_EQ(move(rowset, DbRead_Last), DbErr_NoError);
   EXPECT_EQ(current(rowset), "row 5");
@@ -88,7 +88,7 @@ TEST_F(DriverRowsets, ScrollingOnes) {
 TEST_F(DriverRowsets, ScrollBeyondTheirEnds) {
   makeNumbers(5);
   DbQueryOptionsBlock options;
-  options.flags[1] = 1;
+  options.scrollableCursorRequired = 1;
   const DbHandle rowset = open(u"SELECT n, t FROM numbers ORDER BY n", &options);
   std::uint32_t count = 0;
   expectNoError(driver_->DbGetNRecords(rowset, count, &error_));
@@ -229,7 +229,7 @@ TEST_F(DriverRowsets, MaximumOfRecords) {
       const int count = std::min(maximum, 2500);
       DbQueryOptionsBlock options;
       options.maximumRecords = maximum;
-      options.flags[1] = scrolls;
+      options.scrollableCursorRequired = scrolls;
       const DbHandle rowset = open(u"SELECT n, t FROM numbers ORDER BY n", &options);
       for (int i = 1; i <= count; ++i) ASSERT_EQ(move(rowset, DbRead_Next), DbErr_NoError);
       EXPECT_EQ(current(rowset), "row " + std::to_string(count));

@@ -1,0 +1,68 @@
+#include "query/cqe_query_info.h"
+
+#include <algorithm>
+
+#include "query/cqe_query_options.h"
+#include "session/cqe_connection.h"
+
+namespace tv {
+
+HRESULT CQEQueryInfo::get_QueryOptions(IQEQueryOptions** options) {
+  if (!options) return report(E_POINTER);
+  return method([&] {
+    auto& source = parts_.options->source;
+    if (!source) source = make<CQEQueryOptions>(sessionLink());
+    return assignOut(options, source);
+  });
+}
+
+ComPtr<IQEConnection> CQEQueryInfo::findConnection() const {
+  const CQEFields& fields = *parts_.requiredFields;
+  for (std::size_t i = 0; i < fields.size(); ++i) {
+    const auto table = ask(query<IQEDatabaseField>(fields.item(i)).get(), &IQEDatabaseField::get_table);
+    if (auto connection = ask(table.get(), &IQETable::get_Connection)) return connection;
+  }
+  return nullptr;
+}
+
+HRESULT CQEQueryInfo::get_Properties(IQEProperties** properties) {
+  if (!properties) return report(E_POINTER);
+  *properties = nullptr;
+  if (!properties_) {
+    const auto connection = findConnection();
+    if (!connection) return E_INVALIDARG;
+    const HRESULT result = connection->get_PropertiesForQuery(this, properties_.put());
+    if (FAILED(result)) return result;
+  }
+  return assignOut(properties, properties_);
+}
+
+IQEConnections* CQEQueryInfo::connectionsUsed(IQEConnection* parent) {
+  if (!connectionsUsed_) parent->get_ConnectionsUsed(this, connectionsUsed_.put());
+  return connectionsUsed_.get();
+}
+
+HRESULT CQEQueryInfo::get_ChildConnections(IQEConnection* parent, IQEConnections** connections) {
+  if (!parent || !connections) return report(E_POINTER);
+  *connections = nullptr;
+  return method([&] {
+    const auto found = make<CQEConnections>(sessionLink());
+    ComPtr<IQEConnections> children;
+    ThrowIfFailed(parent->get_ChildConnections(children.put()));
+    IQEConnections* const used = connectionsUsed(parent);
+    if (children && used) {
+      const auto usedItems = itemsOf<IQEConnection>(used);
+      for (const auto& child : itemsOf<IQEConnection>(children.get()))
+        if (std::ranges::find(usedItems, child) != usedItems.end()) found->addObject(child.get());
+    }
+    return assignOut(connections, found);
+  });
+}
+
+HRESULT CQEQueryInfo::Open(IQEConnection* parent, QEOpenConnectionOptionEnum options) {
+  const ComPtr<IQEConnection> connection = parent ? ComPtr<IQEConnection>(parent) : findConnection();
+  if (!connection) return report(E_UNEXPECTED);
+  return connection->OpenUsedChildren(connectionsUsed(connection.get()), options);
+}
+
+}  // namespace tv

@@ -1,0 +1,10 @@
+#include "query/cqe_query_info.h"
+#include "session/cqe_session.h"
+
+namespace tv {
+
+HRESULT CQESession::CreateQueryInfo(IQEQueryInfo** query) {
+  return answer(query, [&] { return make<CQEQueryInfo>(SessionLink::counted(this)); });
+}
+
+}  // namespace tv

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <tvqe/driver_query.h>
+#include <tvqe/query.h>
+
+#include <optional>
+
+#include "driverkit/records.h"
+
+namespace tv {
+
+// What drivers get to know of a query's options.
+class DriverQueryOptions {
+ public:
+  ComPtr<IQEQueryOptions> source;  // null: all as by default
+  bool asynchronous = false;
+  bool scrollableCursorRequired = false;
+  bool bookmarksRequired = false;
+  bool usesParentLinkCriteria = false;
+
+  // As they are now, valid until the next call. Only the SQL modifications stay what they were when they were
+  // first needed; they are for queries of rowsets without a parent.
+  const DbQueryOptionsBlock& read(bool withModifications);
+
+ private:
+  DbQueryOptionsBlock block_;
+  std::optional<Owned<DbQueryModifications>> modifications_;
+};
+
+}  // namespace tv
