@@ -1,5 +1,6 @@
 // A million rows of eight columns from SQLite into VARIANTs: through the engine's driver layer and the
-// ODBC driver, and as a plain ODBC program fetches them.
+// ODBC driver, and as a good plain ODBC program fetches them: blocks of rows in bound columns. The same for
+// fewer rows with long values.
 
 #include <benchmark/benchmark.h>
 #include <tvplatform/text.h>
@@ -22,7 +23,7 @@ namespace {
 using namespace tv;
 
 constexpr int rowCount = 1'000'000;
-constexpr std::size_t columnCount = 8;
+constexpr int longRowCount = 20'000;  // with a text and a blob of some size
 
 // In a directory that goes away in the end.
 const std::filesystem::path& databasePath() {
@@ -66,14 +67,16 @@ void makeDatabase() {
                    std::to_string(rowCount) +
                    ") SELECT n, n * 1.25, 'Customer ' || n, '2026-12-31', '2026-12-31 23:59:59', n % 2, "
                    "CASE n % 3 WHEN 0 THEN NULL ELSE 'A remark of some length on order ' || n END, n / 7.0 FROM r");
+    Odbc().execute("CREATE TABLE long (id INTEGER, t TEXT, b BLOB)");
+    Odbc().execute("INSERT INTO long WITH RECURSIVE r(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM r WHERE n < " +
+                   std::to_string(longRowCount) +
+                   ") SELECT n, printf('%.*c', 10000 + n % 1000, 'x'), zeroblob(20000 + n % 1000) FROM r");
     return true;
   }();
   (void)isMade;
 }
 
-using Row = std::array<Variant, columnCount>;
-
-void throughDriver(benchmark::State& state) {
+void throughDriver(benchmark::State& state, const std::u16string& table, int expectedRows) {
   makeDatabase();
   InitDbThreadPool();
   for (auto _ : state) {
@@ -91,11 +94,11 @@ void throughDriver(benchmark::State& state) {
     driver->DbLogonServer(*logon, returned, false, u"", connection);
 
     DbHandle rowset = 0;
-    driver->DbExecuteQuery(connection, 3, nullptr, nullptr, u"SELECT * FROM t", {}, rowset, nullptr);
+    driver->DbExecuteQuery(connection, 3, nullptr, nullptr, u"SELECT * FROM " + table, {}, rowset, nullptr);
     std::vector<Owned<DbFieldInfo>> fields;
     driver->DbFetchRowsetFields(rowset, fields);
-    std::array<DbHandle, columnCount> bindings{};
-    for (std::uint32_t i = 0; i < columnCount; ++i) {
+    std::vector<DbHandle> bindings(fields.size());
+    for (std::uint32_t i = 0; i < fields.size(); ++i) {
       DbBindInfo field;
       field.fieldOrdinal = i + 1;
       bool usesClientBuffer = false;
@@ -104,20 +107,21 @@ void throughDriver(benchmark::State& state) {
     int rows = 0;
     for (DbErr status = driver->DbReadRecord(rowset, DbRead_First, 0, true); status == DbErr_NoError;
          status = driver->DbReadRecord(rowset, DbRead_Next, 0, false)) {
-      Row row;
-      for (std::size_t i = 0; i < columnCount; ++i) {
+      std::array<Variant, 8> row;
+      for (std::size_t i = 0; i < fields.size(); ++i) {
         driver->DbReadVariantColumnValue(rowset, bindings[i], fields[i]->valueType, fields[i]->fieldSize, row[i]);
       }
       benchmark::DoNotOptimize(row);
       ++rows;
     }
-    if (rows != rowCount) state.SkipWithError("rows are missing");
+    if (rows != expectedRows) state.SkipWithError("rows are missing");
     driver->DbCloseRowset(rowset);
     driver->DbLogoffServer(connection);
   }
   TermDbThreadPool();
 }
-BENCHMARK(throughDriver)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(throughDriver, million, u"t", rowCount)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(throughDriver, longValues, u"long", longRowCount)->Unit(benchmark::kMillisecond);
 
 Variant decimal(std::int64_t number) {
   DECIMAL value{};
@@ -126,28 +130,34 @@ Variant decimal(std::int64_t number) {
   return Variant(value);
 }
 
-constexpr std::size_t rowsPerBlock = 500;
-
-template <class T>
+template <class T, std::size_t rowsPerBlock = 500>
 struct BoundColumn {
-  std::array<T, rowsPerBlock> cells;
+  std::vector<T> cells = std::vector<T>(rowsPerBlock);
   std::array<SQLLEN, rowsPerBlock> lengths;
 
   BoundColumn(const Odbc& odbc, SQLUSMALLINT ordinal, SQLSMALLINT type) {
     SQLBindCol(odbc.statement, ordinal, type, cells.data(), sizeof(T), lengths.data());
   }
   bool hasValue(std::size_t row) const { return lengths[row] != SQL_NULL_DATA; }
+  std::string_view bytes(std::size_t row) const { return {cells[row].data(), static_cast<std::size_t>(lengths[row])}; }
 };
 
-// A good one: blocks of rows in bound columns.
+// Fetches in blocks, and gives the number of rows in each.
+struct BlockReader : Odbc {
+  SQLULEN fetched = 0;
+
+  BlockReader(const char* command, std::size_t rowsPerBlock) {
+    SQLSetStmtAttr(statement, SQL_ATTR_ROW_ARRAY_SIZE, reinterpret_cast<SQLPOINTER>(rowsPerBlock), 0);
+    SQLSetStmtAttr(statement, SQL_ATTR_ROWS_FETCHED_PTR, &fetched, 0);
+    execute(command);
+  }
+  std::size_t next() { return SQL_SUCCEEDED(SQLFetch(statement)) ? fetched : 0; }
+};
+
 void plainOdbc(benchmark::State& state) {
   makeDatabase();
   for (auto _ : state) {
-    Odbc odbc;
-    SQLULEN fetched = 0;
-    SQLSetStmtAttr(odbc.statement, SQL_ATTR_ROW_ARRAY_SIZE, reinterpret_cast<SQLPOINTER>(rowsPerBlock), 0);
-    SQLSetStmtAttr(odbc.statement, SQL_ATTR_ROWS_FETCHED_PTR, &fetched, 0);
-    odbc.execute("SELECT * FROM t");
+    BlockReader odbc("SELECT * FROM t", 500);
     const BoundColumn<SQLBIGINT> id(odbc, 1, SQL_C_SBIGINT);
     const BoundColumn<double> amount(odbc, 2, SQL_C_DOUBLE);
     const BoundColumn<std::array<char, 4 * 40 + 1>> name(odbc, 3, SQL_C_CHAR);
@@ -156,16 +166,13 @@ void plainOdbc(benchmark::State& state) {
     const BoundColumn<SQLCHAR> isOpen(odbc, 6, SQL_C_BIT);
     const BoundColumn<std::array<char, 4 * 100 + 1>> remark(odbc, 7, SQL_C_CHAR);
     const BoundColumn<double> price(odbc, 8, SQL_C_DOUBLE);
-    const auto text = [](const auto& column, std::size_t row) {
-      return Variant(fromUtf8({column.cells[row].data(), static_cast<std::size_t>(column.lengths[row])}));
-    };
     int rows = 0;
-    while (SQL_SUCCEEDED(SQLFetch(odbc.statement))) {
-      for (std::size_t i = 0; i < fetched; ++i) {
-        Row row;
+    while (const std::size_t count = odbc.next()) {
+      for (std::size_t i = 0; i < count; ++i) {
+        std::array<Variant, 8> row;
         if (id.hasValue(i)) row[0] = decimal(id.cells[i]);
         if (amount.hasValue(i)) row[1] = Variant(amount.cells[i]);
-        if (name.hasValue(i)) row[2] = text(name, i);
+        if (name.hasValue(i)) row[2] = Variant(fromUtf8(name.bytes(i)));
         if (ordered.hasValue(i)) {
           const SQL_DATE_STRUCT& date = ordered.cells[i];
           row[3] = Variant::fromDate(DbDateToVariantDate({MakeDbDate(date.year, date.month, date.day), -1, 0}));
@@ -177,7 +184,7 @@ void plainOdbc(benchmark::State& state) {
                                                      MakeDbTime(time.hour, time.minute, time.second), time.fraction}));
         }
         if (isOpen.hasValue(i)) row[5] = Variant(isOpen.cells[i] != 0);
-        if (remark.hasValue(i)) row[6] = text(remark, i);
+        if (remark.hasValue(i)) row[6] = Variant(fromUtf8(remark.bytes(i)));
         if (price.hasValue(i)) row[7] = Variant(price.cells[i]);
         benchmark::DoNotOptimize(row);
         ++rows;
@@ -187,5 +194,28 @@ void plainOdbc(benchmark::State& state) {
   }
 }
 BENCHMARK(plainOdbc)->Unit(benchmark::kMillisecond);
+
+void plainOdbcLongValues(benchmark::State& state) {
+  makeDatabase();
+  for (auto _ : state) {
+    constexpr std::size_t rowsPerBlock = 10;
+    BlockReader odbc("SELECT * FROM long", rowsPerBlock);
+    const BoundColumn<SQLBIGINT, rowsPerBlock> id(odbc, 1, SQL_C_SBIGINT);
+    const BoundColumn<std::array<char, 32'000>, rowsPerBlock> text(odbc, 2, SQL_C_CHAR), blob(odbc, 3, SQL_C_BINARY);
+    int rows = 0;
+    while (const std::size_t count = odbc.next()) {
+      for (std::size_t i = 0; i < count; ++i) {
+        SafeArray bytes(VT_UI1, static_cast<std::uint32_t>(blob.lengths[i]));
+        blob.bytes(i).copy(ArrayAccess<char>(bytes.get()).data(), blob.lengths[i]);
+        const std::array row = {decimal(id.cells[i]), Variant(fromUtf8(text.bytes(i))),
+                                Variant(std::move(bytes), VT_UI1)};
+        benchmark::DoNotOptimize(row);
+        ++rows;
+      }
+    }
+    if (rows != longRowCount) state.SkipWithError("rows are missing");
+  }
+}
+BENCHMARK(plainOdbcLongValues)->Unit(benchmark::kMillisecond);
 
 }  // namespace

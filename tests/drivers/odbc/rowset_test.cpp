@@ -6,6 +6,7 @@
 #include <tvplatform/values.h>
 
 #include <map>
+#include <thread>
 
 // What a test has SQLite say of itself, to stand for sources that can do less.
 static std::map<SQLUSMALLINT, SQLUINTEGER> answers;
@@ -105,6 +106,32 @@ TEST_F(OdbcRowset, KeepsItsRowsWhileAnotherStatementRuns) {
       }
     }
   }
+}
+
+TEST_F(OdbcRowset, GivesItsRowsWhileOtherThreadsUseTheSource) {
+  constexpr int count = 6000;
+  answers = {{SQL_MAX_CONCURRENT_ACTIVITIES, 1}};
+  const auto source = open();
+  run(source,
+      u"CREATE TABLE t AS WITH RECURSIVE r(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM r WHERE n < 6000) "
+      u"SELECT n, zeroblob(n % 2000) AS b FROM r");
+  const auto readAll = [&] {
+    Rowset::Options options;
+    options.types = {QEInt32sValue, QEBlobValue};
+    auto lock = source->lock();
+    auto statement = run(source, u"SELECT n, b FROM t ORDER BY n");
+    Rowset rowset(std::move(statement), options);
+    lock.unlock();
+    int n = 0;
+    while (rowset.readRecord(DbRead_Next, 0, false) == DbErr_NoError) {
+      ++n;
+      ASSERT_EQ(value(rowset, 1), std::to_string(n));
+      ASSERT_EQ(value(rowset, 2), n % 2000 ? std::to_string(n % 2000) + " bytes" : "null");
+    }
+    EXPECT_EQ(n, count);
+  };
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < 4; ++i) threads.emplace_back(readAll);
 }
 
 }  // namespace
