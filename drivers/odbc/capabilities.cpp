@@ -3,8 +3,6 @@
 #include <tvplatform/text.h>
 #include <tvqe/driver_api.h>
 
-#include <array>
-
 #include "odbc/catalogue.h"
 #include "odbc/statement.h"
 
@@ -51,21 +49,6 @@ std::optional<std::u16string> ask(std::shared_ptr<Source> source, std::u16string
 }
 
 }  // namespace
-
-// MariaDB's driver counts only what it gave when characters take two units.
-bool tellsOfCutTexts(std::shared_ptr<Source> source) try {
-  if (!source->isWide()) return true;
-  Statement statement(std::move(source));
-  statement.prepare(u"SELECT '\U0001F600\U0001F600\U0001F600'");
-  statement.execute();
-  std::array<char16_t, 5> text{};
-  SQLLEN length = 0;
-  statement.call(SQLBindCol, SQLUSMALLINT{1}, SQLSMALLINT{SQL_C_WCHAR}, static_cast<SQLPOINTER>(text.data()),
-                 SQLLEN{sizeof text}, &length);
-  return statement.fetch() && static_cast<std::size_t>(length) >= sizeof text;
-} catch (const DriverError&) {
-  return false;
-}
 
 std::optional<std::uint32_t> capability(const Source* source, std::uint32_t code) {
   switch (code) {

@@ -11,9 +11,6 @@ namespace tv::odbc {
 
 Dialect describeDialect(const std::shared_ptr<Source>& source);
 
-// Whether a text that is longer than its buffer comes with a length that says so.
-bool tellsOfCutTexts(std::shared_ptr<Source> source);
-
 // The answer to a DbInfoCode, from what the source says of itself; without a source only what holds for
 // all. Nothing for a code without an answer.
 std::optional<std::uint32_t> capability(const Source* source, std::uint32_t code);

@@ -230,9 +230,12 @@ std::optional<Owned<DbTableInfo>> Catalogue::findTable(std::u16string_view name,
     listTables(wanted, found);
     if (found.empty()) listProcedures(wanted, found);
     if (found.empty()) continue;
-    const auto exact =
-        std::ranges::find(found, table.name, [](const Owned<DbTableInfo>& info) { return textOf(info->name); });
-    return std::move(exact == found.end() ? found.front() : *exact);
+    const std::u16string catalog = levels_.hasCatalogs ? source_->text(SQL_DATABASE_NAME) : std::u16string();
+    const auto closeness = [&](const Owned<DbTableInfo>& info) {
+      const bool isInCatalog = info->qualifierCount && textOf(info->qualifiers[0]) == catalog;
+      return std::pair(textOf(info->name) == table.name, isInCatalog);
+    };
+    return std::move(*std::ranges::max_element(found, {}, closeness));
   }
   return std::nullopt;
 }

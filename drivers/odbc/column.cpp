@@ -85,14 +85,12 @@ Column::Column(Statement& statement, SQLUSMALLINT ordinal, std::uint32_t wantedT
   }
   // Decimals come as texts, too, since those have all digits.
   const bool isText = valueType_ == QEStringValue || valueType_ == QEMemoValue;
-  bufferType_ = valueType_ == QEBlobValue ? SQL_C_BINARY : isText && source.isWide() ? SQL_C_WCHAR : SQL_C_CHAR;
+  bufferType_ = valueType_ == QEBlobValue ? SQL_C_BINARY : isText && !source.givesUtf8() ? SQL_C_WCHAR : SQL_C_CHAR;
   const std::size_t characters = type_.size > 0 ? static_cast<std::size_t>(type_.size) + 1 : longestCell;
   width_ = std::min(characters, longestCell / 4) * 4;
   longest_ = width_ - terminatorSize(bufferType_);
   isVariable_ = true;
 }
-
-bool Column::isLongText() const { return bufferType_ == SQL_C_WCHAR && width_ == longestCell; }
 
 Owned<DbFieldInfo> Column::describe() const {
   Owned<DbFieldInfo> field;

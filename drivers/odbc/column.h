@@ -25,8 +25,6 @@ class Column {
 
   // Whether a value may be longer than its cell.
   bool canBeCut() const { return isVariable_; }
-  // Whether a text may be, as far as the source knows its size.
-  bool isLongText() const;
 
   // The offset behind its place.
   std::size_t end() const {

@@ -49,7 +49,6 @@ bool Connection::logon(const DbLogonInfo& logon, bool, std::u16string_view curre
     throw DriverError(error.status(), u"The logon" + source + u" failed.", details);
   }
   catalogue_.emplace(source_);
-  bindsLongTexts_ = tellsOfCutTexts(source_);
   serverName_ = target.sourceName();
   dialect_ = describeDialect(source_);
   if (dialect_.hasLooseTypes) {
@@ -129,7 +128,6 @@ std::unique_ptr<DriverRowset> Connection::executeQuery(const DriverQuery& query)
   std::shared_ptr<Statement> statement = startStatement();
 
   Rowset::Options options;
-  options.bindsLongTexts = bindsLongTexts_;
   options.scrolls = query.options && (query.options->scrollableCursorRequired || query.options->bookmarksRequired);
   options.maximumRecords = query.options ? query.options->maximumRecords : 0;
   if (options.maximumRecords) statement->trySetAttribute(SQL_ATTR_MAX_ROWS, options.maximumRecords);

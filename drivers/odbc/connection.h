@@ -58,7 +58,6 @@ class Connection final : public DriverConnection {
   std::shared_ptr<Source> source_;
   std::optional<Catalogue> catalogue_;
   Dialect dialect_;
-  bool bindsLongTexts_ = true;
   std::u16string serverName_;
   std::map<std::pair<std::u16string, std::u16string>, bool> indexedColumns_;  // by table and column
   std::mutex executingMutex_;

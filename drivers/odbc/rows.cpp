@@ -9,18 +9,14 @@ constexpr std::int64_t rowsPerFetch = 1000;
 
 }  // namespace
 
-Rows::Rows(std::shared_ptr<Statement> statement, const std::vector<Column>& columns, bool bindsLongTexts,
-           std::int64_t maximum)
+Rows::Rows(std::shared_ptr<Statement> statement, const std::vector<Column>& columns, std::int64_t maximum)
     : PendingRows(*statement), statement_(std::move(statement)), columns_(columns), maximum_(maximum), block_(columns) {
   // Where values can't be read again, those that may be long are read only once, and in their order.
   constexpr SQLUINTEGER readsAgain = SQL_GD_ANY_COLUMN | SQL_GD_ANY_ORDER | SQL_GD_BOUND;
   Source& source = statement_->source();
   const bool canReadAgain = (source.number(SQL_GETDATA_EXTENSIONS) & readsAgain) == readsAgain;
-  for (std::size_t i = 0; i < columns_.size(); ++i) {
-    const bool isBound =
-        canReadAgain ? bindsLongTexts || !columns_[i].isLongText() : unbound_.empty() && !columns_[i].canBeCut();
-    if (!isBound) unbound_.push_back(i);
-  }
+  const auto firstVariable = std::ranges::find_if(columns_, &Column::canBeCut);
+  boundColumns_ = (canReadAgain ? columns_.end() : firstVariable) - columns_.begin();
 
   statement_->setAttribute(SQL_ATTR_ROW_STATUS_PTR, &rowState_);
   hasOffset_ = statement_->trySetAttribute(SQL_ATTR_ROW_BIND_OFFSET_PTR, reinterpret_cast<SQLULEN>(&offset_));
@@ -73,6 +69,11 @@ std::int64_t Rows::count() {
   return fetched_;
 }
 
+bool Rows::hasReadAll() const {
+  const auto lock = statement_->source().lock();
+  return hasEnded_ && !failure_;
+}
+
 std::optional<std::string_view> Rows::value(std::size_t column) {
   if (columns_[column].isNull(row_)) return std::nullopt;
   if (!columns_[column].isCut(row_)) return columns_[column].cell(row_);
@@ -116,7 +117,7 @@ void Rows::fetch(RowBlock& block, std::int64_t count) {
     };
     if (fetched_ == end || statement_->run(fetchRows) == SQL_NO_DATA) return endReading();
     if (!isRowThere) return;
-    for (const std::size_t i : unbound_) {
+    for (std::size_t i = boundColumns_; i < columns_.size(); ++i) {
       std::optional<std::string> value = columns_[i].readWhole(*statement_);
       if (!columns_[i].write(block.next(), value)) block.addLongValue(block.end(), i, std::move(*value));
     }
@@ -129,14 +130,13 @@ void Rows::fetch(RowBlock& block, std::int64_t count) {
 }
 
 bool Rows::hasWholeRow(const std::byte* row) const {
-  return unbound_.empty() && std::ranges::none_of(columns_, [&](const Column& column) { return column.isCut(row); });
+  return boundColumns_ == columns_.size() &&
+         std::ranges::none_of(columns_, [&](const Column& column) { return column.isCut(row); });
 }
 
 void Rows::bind(std::byte* row) {
   if (boundRow_ == row) return;
-  for (std::size_t i = 0; i < columns_.size(); ++i) {
-    if (!std::ranges::binary_search(unbound_, i)) columns_[i].bind(*statement_, row);
-  }
+  for (std::size_t i = 0; i < boundColumns_; ++i) columns_[i].bind(*statement_, row);
   boundRow_ = row;
 }
 

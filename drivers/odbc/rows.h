@@ -14,10 +14,8 @@ namespace tv::odbc {
 // before, on the other statement's thread.
 class Rows final : private PendingRows {
  public:
-  // There are no rows behind the maximum. `bindsLongTexts` is false when the source would shorten them
-  // without a word.
-  Rows(std::shared_ptr<Statement> statement, const std::vector<Column>& columns, bool bindsLongTexts,
-       std::int64_t maximum);
+  // There are no rows behind the maximum.
+  Rows(std::shared_ptr<Statement> statement, const std::vector<Column>& columns, std::int64_t maximum);
   ~Rows();
 
   // Whether the rows from the current block on can be gone back to, however many follow.
@@ -28,6 +26,7 @@ class Rows final : private PendingRows {
   bool isGone(std::int64_t number) const;
   // Reads them all, and returns the last one's number.
   std::int64_t count();
+  bool hasReadAll() const;
 
   // Of the current row; none for a null. Valid until another row is current.
   std::optional<std::string_view> value(std::size_t column);
@@ -49,7 +48,7 @@ class Rows final : private PendingRows {
   const std::shared_ptr<Statement> statement_;
   const std::vector<Column>& columns_;
   const std::int64_t maximum_;
-  std::vector<std::size_t> unbound_;  // columns that are read one by one
+  std::size_t boundColumns_ = 0;  // those behind them are read one by one
 
   // What another thread sets aside is locked by the source. The block's rows themselves don't change.
   RowBlock block_;

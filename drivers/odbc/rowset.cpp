@@ -8,7 +8,10 @@
 namespace tv::odbc {
 
 Rowset::Rowset(std::shared_ptr<Statement> statement, const Options& options)
-    : values_(options.values), statement_(std::move(statement)), scrolls_(options.scrolls) {
+    : values_(options.values),
+      statement_(std::move(statement)),
+      scrolls_(options.scrolls),
+      maximum_(options.maximumRecords ? options.maximumRecords : std::numeric_limits<std::int64_t>::max()) {
   const std::size_t count = statement_->columnCount();
   if (count == 0) return;
   for (std::size_t i = 0; i < count; ++i) {
@@ -16,8 +19,7 @@ Rowset::Rowset(std::shared_ptr<Statement> statement, const Options& options)
     columns_.emplace_back(*statement_, i + 1, type, i ? columns_.back().end() : 0);
   }
   fieldCount_ = count - options.untyped.size();
-  rows_.emplace(statement_, columns_, options.bindsLongTexts,
-                options.maximumRecords ? options.maximumRecords : std::numeric_limits<std::int64_t>::max());
+  rows_.emplace(statement_, columns_, maximum_);
   learnTypes(options.untyped);
   rows_->keepAll(scrolls_);
 }
@@ -102,14 +104,15 @@ DbHandle Rowset::getBookmark() {
 }
 
 std::uint32_t Rowset::getNRecords() {
-  if (scrolls_ && rows_) {
+  if (rows_ && (scrolls_ || rows_->hasReadAll())) {
     const std::int64_t count = rows_->count();
     if (hasRow_) rows_->goTo(position_);
     return static_cast<std::uint32_t>(count);
   }
   SQLLEN count = 0;
   statement_->call(SQLRowCount, &count);
-  return count > 0 ? static_cast<std::uint32_t>(count) : DriverRowset::getNRecords();
+  if (count <= 0) return DriverRowset::getNRecords();
+  return static_cast<std::uint32_t>(std::min<std::int64_t>(count, maximum_));
 }
 
 }  // namespace tv::odbc

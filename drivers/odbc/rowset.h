@@ -21,7 +21,6 @@ class Rowset final : public DriverRowset {
     // of them, that of the row's value.
     std::vector<std::size_t> untyped;
     bool scrolls = false;
-    bool bindsLongTexts = true;                      // see Rows
     std::uint32_t maximumRecords = 0;                // 0: no limit
     std::shared_ptr<StoredValues> values = nullptr;  // that the statement refers to
   };
@@ -47,6 +46,7 @@ class Rowset final : public DriverRowset {
   std::size_t fieldCount_ = 0;
   std::optional<Rows> rows_;  // unless the result has no columns
   const bool scrolls_;
+  const std::int64_t maximum_;
   std::int64_t position_ = 0;  // the current row's number, or the one beside the first or the last row
   bool hasRow_ = false;        // there is one, and it was read
 };

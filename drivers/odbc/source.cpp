@@ -1,5 +1,6 @@
 #include "odbc/source.h"
 
+#include <locale.h>
 #include <tvplatform/text.h>
 
 #include <algorithm>
@@ -35,6 +36,7 @@ Source::Source(std::u16string_view connectionString)
     : environment_(makeEnvironment()), connection_(SQL_HANDLE_DBC, environment_.get()) {
   connect(connectionString);
   isOpen_ = true;
+  givesUtf8_ = !isWide_ || givesUtf8InAnyLocale();
   hasLooseTypes_ = text(SQL_DBMS_NAME) == u"SQLite";
   endsPendingRows_ = number(SQL_MAX_CONCURRENT_ACTIVITIES) == 1 ||
                      number(SQL_CURSOR_ROLLBACK_BEHAVIOR, SQL_CB_PRESERVE) != SQL_CB_PRESERVE;
@@ -63,6 +65,23 @@ bool Source::keepsEveryCharacter() const {
   const SQLRETURN result = SQLNativeSqlW(connection_.get(), wide(sent), SQL_NTS, wide(received),
                                          static_cast<SQLINTEGER>(received.size()), &length);
   return !SQL_SUCCEEDED(result) || received.starts_with(sent);
+}
+
+// Other drivers go by the locale of the process, which may change. So they are asked in one without UTF-8.
+bool Source::givesUtf8InAnyLocale() const {
+  std::u16string text = u"SELECT '\u00E9\U0001F600'";
+  std::array<char, 16> received{};
+  SQLLEN length = 0;
+  const Handle statement(SQL_HANDLE_STMT, connection_.get());
+  if (!SQL_SUCCEEDED(SQLExecDirectW(statement.get(), wide(text), SQL_NTS))) return false;
+  const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
+  const locale_t current = uselocale(plain);
+  const bool isRead =
+      SQL_SUCCEEDED(SQLFetch(statement.get())) &&
+      SQL_SUCCEEDED(SQLGetData(statement.get(), 1, SQL_C_CHAR, received.data(), received.size(), &length));
+  uselocale(current);
+  freelocale(plain);
+  return isRead && std::string_view(received.data()) == "\u00E9\U0001F600";
 }
 
 bool Source::isOpen() const {

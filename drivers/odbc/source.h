@@ -41,6 +41,9 @@ class Source {
 
   // Whether texts go to the source in UTF-16. A driver without wide functions takes UTF-8.
   bool isWide() const { return isWide_; }
+  // Whether texts come from it in UTF-8 when they are asked for as bytes. MariaDB's driver takes long for
+  // UTF-16, and loses the end of long texts.
+  bool givesUtf8() const { return givesUtf8_; }
 
   // SQLite keeps values of any type in any column. Its driver gives null for what isn't of the declared
   // type, and shortens what doesn't fit, unless it is asked for texts.
@@ -70,6 +73,7 @@ class Source {
 
   void connect(std::u16string_view connectionString);
   bool keepsEveryCharacter() const;
+  bool givesUtf8InAnyLocale() const;
   void makeWayFor(const Statement& next) {
     if (pending_ && &pending_->statement != &next) pending_->setAsideFor(next);
   }
@@ -78,6 +82,7 @@ class Source {
   Handle connection_;
   bool isOpen_ = false;
   bool isWide_ = true;
+  bool givesUtf8_ = false;
   bool hasLooseTypes_ = false;
   bool endsPendingRows_ = false;
   mutable std::recursive_mutex calls_;

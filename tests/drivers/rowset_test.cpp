@@ -231,9 +231,17 @@ TEST_F(DriverRowsets, MaximumOfRecords) {
       options.maximumRecords = maximum;
       options.scrollableCursorRequired = scrolls;
       const DbHandle rowset = open(u"SELECT n, t FROM numbers ORDER BY n", &options);
+      const auto expectCount = [&](bool isKnown) {
+        std::uint32_t told = 0;
+        const DbErr status = driver_->DbGetNRecords(rowset, told);
+        if (!isKnown && status == DbErr_NotImplemented) return;
+        EXPECT_EQ(told, static_cast<std::uint32_t>(count)) << status;
+      };
+      expectCount(scrolls);
       for (int i = 1; i <= count; ++i) ASSERT_EQ(move(rowset, DbRead_Next), DbErr_NoError);
       EXPECT_EQ(current(rowset), "row " + std::to_string(count));
       EXPECT_EQ(move(rowset, DbRead_Next), DbErr_NoMoreRecords);
+      expectCount(true);
       // There are rows, though they may be gone.
       const DbErr first = move(rowset, DbRead_First);
       EXPECT_TRUE(first == DbErr_NoError || (!scrolls && first == DbErr_CannotGoBack)) << first;
