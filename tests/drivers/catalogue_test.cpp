@@ -159,6 +159,9 @@ TEST_F(DriverCatalogue, OneTableNameInTwoSchemas) {
   run(u"CREATE TABLE " + second + u".customers (id INTEGER)");
   run(u"INSERT INTO customers (id) VALUES (1)");
   run(u"INSERT INTO " + second + u".customers VALUES (2)");
+  std::vector<Owned<DbFieldInfo>> fields;  // of the one that commands mean by the name alone
+  expectNoError(driver_->DbFetchTableFields(connection_, *table(u"customers"), 0, nullptr, nullptr, fields, &error_));
+  EXPECT_EQ(fields.size(), 4u);
   std::string read;
   DbFetchTableOptions options;
   for (const Owned<DbTableInfo>& table : tables(options)) {
