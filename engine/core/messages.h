@@ -44,6 +44,7 @@ inline constexpr std::uint32_t linkCycle = 242;
 inline constexpr std::uint32_t manyToOneLinks = 246;
 inline constexpr std::uint32_t compressionFailed = 254;
 inline constexpr std::uint32_t forwardOnlyRowset = 255;
+inline constexpr std::uint32_t commandSyntax = 256;
 inline constexpr std::uint32_t encodingFailed = 257;
 inline constexpr std::uint32_t encryptionFailed = 258;
 inline constexpr std::uint32_t newerFormat = 259;

@@ -26,6 +26,7 @@ void addCondition(TableJoin& join, const TableLink& link, std::size_t number) {
 void findKeptRows(TableJoin& join, TableSet compared) {
   if (join.isTable()) return;
   const QEJoinTypeEnum type = join.joinType;
+  // All that are neither inner nor right keep the rows of the from side, also the joins that only the engine makes.
   join.keepsFromRows = type != QEInnerJoin && type != QERightOuterJoin && !compared.meets(join.to->tables);
   join.keepsToRows = (type == QERightOuterJoin || type == QEFullOuterJoin) && !compared.meets(join.from->tables);
   for (const JoinCondition& condition : join.conditions) {

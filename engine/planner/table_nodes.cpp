@@ -1,6 +1,7 @@
 #include "planner/table_nodes.h"
 
 #include <optional>
+#include <utility>
 
 #include "core/messages.h"
 #include "planner/needed_tables.h"

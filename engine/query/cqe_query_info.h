@@ -42,15 +42,18 @@ class CQEQueryInfo final : public EngineTreeObject<IQEQueryInfo> {
   HRESULT get_ChildConnections(IQEConnection* parent, IQEConnections** connections) override;
   HRESULT Open(IQEConnection* parent, QEOpenConnectionOptionEnum options) override;
 
-  // What these make or need is not part of the engine yet.
-  HRESULT OpenRowset(QEOpenRowsetOptionEnum, IQERowset**) override { return report(E_NOTIMPL); }
-  HRESULT OpenRowsetWithBindingInfo(VARIANT, QEOpenRowsetOptionEnum, IQERowset**) override { return report(E_NOTIMPL); }
-  HRESULT BuildCommands(VARIANT_BOOL, VARIANT*) override { return report(E_NOTIMPL); }
+  // ---- Running it ----
+  HRESULT OpenRowset(QEOpenRowsetOptionEnum options, IQERowset** rowset) override;
+  HRESULT OpenRowsetWithBindingInfo(VARIANT bindings, QEOpenRowsetOptionEnum options, IQERowset** rowset) override;
+  HRESULT BuildCommands(VARIANT_BOOL forDisplay, VARIANT* commands) override;
+
+  // Fields that only a semantic layer adds are not part of the engine yet.
   HRESULT get_HiddenFields(IQEFields**) override { return report(E_NOTIMPL); }
 
   QueryParts& parts() { return parts_; }
 
  private:
+  ComPtr<IQERowset> open(const VARIANT& bindings, QEOpenRowsetOptionEnum options);
   ComPtr<IQEConnection> findConnection() const;
   IQEConnections* connectionsUsed(IQEConnection* parent);
 

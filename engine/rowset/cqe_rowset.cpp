@@ -324,9 +324,13 @@ HRESULT CQERowset::SetupClientBindingInfo(VARIANT bindings) {
         if (own) buffers.push_back(std::move(own));
       }
     }
-    callSource([&] { source_->useClientBuffers(std::move(buffers)); });
+    useClientBuffers(std::move(buffers));
     return S_OK;
   });
+}
+
+void CQERowset::useClientBuffers(std::vector<ComPtr<CQEClientBindingInfo>> buffers) {
+  callSource([&] { source_->useClientBuffers(std::move(buffers)); });
 }
 
 }  // namespace tv

@@ -91,6 +91,7 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   void goToFirstRow();
 
   ComPtr<CQERowsetColumns> columns();
+  void useClientBuffers(std::vector<ComPtr<CQEClientBindingInfo>> buffers);
 
   // What columns need to read and keep their values.
   std::uint64_t currentRow() const { return row_; }  // another number for each row

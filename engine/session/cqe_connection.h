@@ -12,6 +12,7 @@
 
 #include "core/cqe_properties.h"
 #include "core/object_base.h"
+#include "driver/rowset_handle.h"
 #include "session/data_source.h"
 #include "session/tables/cqe_parameters.h"
 
@@ -97,17 +98,18 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
   HRESULT get_ServerFunctionCategories(VARIANT_BOOL includeAggregates, VARIANT_BOOL includeServerFunctions,
                                        IQEServerFunctionCategories** categories) override;
 
-  // What these make or need is not part of the engine yet.
-  HRESULT OpenRowset(VARIANT, QEOpenRowsetOptionEnum, VARIANT, IQERowset**) override { return report(E_NOTIMPL); }
-  HRESULT OpenRowsetWithBindingInfo(VARIANT, BSTR, VARIANT, QEOpenRowsetOptionEnum, VARIANT, IQERowset**) override {
-    return report(E_NOTIMPL);
-  }
+  // Defined in opening/.
+  HRESULT OpenRowset(VARIANT source, QEOpenRowsetOptionEnum options, VARIANT parameterValues,
+                     IQERowset** rowset) override;
+  HRESULT OpenRowsetWithBindingInfo(VARIANT bindings, BSTR name, VARIANT source, QEOpenRowsetOptionEnum options,
+                                    VARIANT parameterValues, IQERowset** rowset) override;
 
   CQESession& owner() const;
   DataSource& source() { return *source_; }
   // The driver object and the logon that calls for this connection go through; null and 0 without one.
   std::shared_ptr<DbDll> dbDll() const { return source_->dbDll(); }
   DbHandle logonHandle() const { return source_->logonHandle(); }
+  UnreadRowsets& unreadRowsets() { return unreadRowsets_; }
 
   // ---- For its source ----
   bool isOpen() const { return state_ == QEConnectionOpen || state_ == QEConnectionOpenDesignOnly; }
@@ -173,6 +175,7 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
   QEChangeTypeEnum parameterChanges_ = QEChange_None;
 
   std::unordered_set<CQETable*> boundTables_;
+  UnreadRowsets unreadRowsets_;  // of the present logon
 };
 
 using CQEConnections = QEObjectCollection<IQEConnections, IQEConnection>;

@@ -36,6 +36,8 @@ class DataSource : public TableSource {
   // The driver object and the logon that calls for the connection go through; null and 0 without one.
   virtual std::shared_ptr<DbDll> dbDll() const { return nullptr; }
   virtual DbHandle logonHandle() const { return 0; }
+  // The same; without one it is looked for: a driver that knows this object, a rowset of its own kind.
+  virtual std::shared_ptr<DbDll> driverForRowset(const VARIANT&) { return dbDll(); }
 
   // ---- Logon. These set the connection's state ----
   virtual void open(QEOpenConnectionOptionEnum options) = 0;

@@ -82,6 +82,13 @@ void DriverSource::find() {
   });
 }
 
+std::shared_ptr<DbDll> DriverSource::driverForRowset(const VARIANT& rowset) {
+  if (!dbDll_)
+    choose(DbInfo_CanAttachToRowsets,
+           [&](DbDll& driver, std::uint32_t& score) { return driver.DbCanAttachToRowset(rowset, score); });
+  return dbDll_;
+}
+
 void DriverSource::choose(std::uint32_t capabilityCode, const std::function<DbErr(DbDll&, std::uint32_t&)>& score) {
   const RunningCall call(&connection_);  // a logon that began meanwhile would get another driver
   std::uint32_t bestScore = 0;

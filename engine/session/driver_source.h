@@ -24,6 +24,7 @@ class DriverSource final : public DataSource {
   ComPtr<IUnknown> nativeConnection() override;
   std::shared_ptr<DbDll> dbDll() const override { return dbDll_; }
   DbHandle logonHandle() const override { return logonHandle_; }
+  std::shared_ptr<DbDll> driverForRowset(const VARIANT& rowset) override;
 
   void open(QEOpenConnectionOptionEnum options) override;
   void continueLogon() override;

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <unordered_map>
+#include <utility>
+
+#include "driver/db_dll.h"
+
+namespace tv {
+
+// A rowset that a driver has open, and closes with this object.
+class RowsetHandle {
+ public:
+  RowsetHandle() = default;
+  RowsetHandle(std::shared_ptr<DbDll> dbDll, DbHandle handle) : dbDll_(std::move(dbDll)), handle_(handle) {}
+  RowsetHandle(RowsetHandle&& other) noexcept
+      : dbDll_(std::move(other.dbDll_)), handle_(std::exchange(other.handle_, 0)) {}
+  ~RowsetHandle() { close(); }
+  RowsetHandle& operator=(RowsetHandle other) noexcept {
+    std::swap(dbDll_, other.dbDll_);
+    std::swap(handle_, other.handle_);
+    return *this;
+  }
+
+  DbHandle get() const { return handle_; }
+  explicit operator bool() const { return handle_ != 0; }
+  DbErr close(Owned<DbErrorInfo>* error = nullptr) {
+    return handle_ ? dbDll_->DbCloseRowset(std::exchange(handle_, 0), error) : DbErr_NoError;
+  }
+
+ private:
+  std::shared_ptr<DbDll> dbDll_;
+  DbHandle handle_ = 0;
+};
+
+// Rowsets of commands that were run for their columns alone: whoever runs the same text next takes them over.
+using UnreadRowsets = std::unordered_map<std::u16string, RowsetHandle>;
+
+}  // namespace tv

@@ -1,0 +1,161 @@
+#include <tvplatform/text.h>
+
+#include "core/connection_properties.h"
+#include "core/getters.h"
+#include "core/messages.h"
+#include "core/variants.h"
+#include "opening/command_parameters.h"
+#include "opening/metadata_commands.h"
+#include "opening/open_rowsets.h"
+#include "query/cqe_query_info.h"
+#include "query/prepare_query.h"
+#include "rowset/cqe_rowset.h"
+#include "rowset/driver_rows.h"
+#include "session/tables/cqe_parameter_values.h"
+
+namespace tv {
+namespace {
+
+constexpr std::uint32_t canExecuteCommand = 248;
+
+bool isNothing(const VARIANT& value) {
+  const VARTYPE type = VariantGetType(value);
+  return type == VT_EMPTY || type == VT_NULL || type == VT_ERROR;
+}
+
+// One request to open something on a connection.
+class Opening {
+ public:
+  Opening(CQEConnection& connection, QEOpenRowsetOptionEnum options, const VARIANT& bindings, const VARIANT& values)
+      : connection_(connection), options_(options), bindings_(bindings), values_(values) {}
+
+  ComPtr<IQERowset> open(const VARIANT& source) {
+    const auto table = isKindGiven() ? nullptr : query<IQETable>(VariantGetInterface(source));
+    if (table) return openTable(*table.get());
+    if (has(QEOpenRowset_CommandTextType) || (!isKindGiven() && VariantIsString(source))) {
+      if (!isKindGiven() && !ReadBoolConnectionPropertyById(&connection_, canExecuteCommand))
+        throw QEException(E_NOTIMPL, message::notForThisConnection);
+      return flattened(openCommand(source), options_, connection_.sessionLink());
+    }
+    const bool isQuery = query<IQEQueryInfo>(VariantGetInterface(source)) || has(QEOpenRowset_QueryInfoType);
+    if (!has(QEOpenRowset_AttachToRowsetType) && isQuery) throw QEException(connection_.report(E_INVALIDARG));
+    return flattened(attach(source), options_, connection_.sessionLink());
+  }
+
+ private:
+  bool has(QEOpenRowsetOptionEnum option) const { return (options_ & option) != 0; }
+  bool isKindGiven() const {
+    return (options_ & (QEOpenRowset_QueryInfoType | QEOpenRowset_CommandTextType | QEOpenRowset_AttachToRowsetType)) !=
+           0;
+  }
+
+  ComPtr<CQEQueryInfo> newQuery() const { return make<CQEQueryInfo>(connection_.sessionLink()); }
+
+  ComPtr<IQERowset> openTable(IQETable& table) {
+    const auto query = newQuery();
+    ComPtr<IQEFields> fields;
+    ThrowIfFailed(table.get_Fields(fields.put()));
+    for (const auto& field : itemsOf<IQEField>(fields.get())) query->parts().requiredFields->addObject(field.get());
+
+    std::u16string text(trim(ask(&table, &IQETable::get_RowsetCommandText)));
+    if (text.empty() || ask(&table, &IQETable::get_Type, QETableType_Unknown) != QETableType_RowsetTable) {
+      ComPtr<IQERowset> rowset;
+      ThrowIfFailed(query->OpenRowsetWithBindingInfo(bindings_, options_, rowset.put()));
+      return rowset;
+    }
+    if (ReadBoolConnectionPropertyById(&connection_, capability::canHandleParameterizedCommand))
+      passValues(*query->parts().parameterInputValues);
+    else
+      text = SubstituteCommandParameters(connection_, text, values_,
+                                         MakeParameterValues(&table, connection_.sessionLink()));
+    const auto rowset = runCommand(query, text, false);
+    rowset->put_Name(Bstr(ask(&table, &IQETable::get_Name)).get());
+    return flattened(rowset, options_, connection_.sessionLink());
+  }
+
+  // The driver itself puts them into the command.
+  void passValues(CQEParameterValues& target) const {
+    if (isNothing(values_)) return;
+    const auto pass = [&](const VARIANT& value) {
+      const auto given = query<IQEParameterValue>(VariantGetInterface(value));
+      if (!given) return;
+      ComPtr<IQEParameter> parameter;
+      Variant content;
+      ThrowIfFailed(given->get_Parameter(parameter.put()));
+      ThrowIfFailed(given->get_Value(&content));
+      ThrowIfFailed(target.Add(parameter.get(), content));
+    };
+    if (!VariantIsArray(values_)) return pass(values_);
+    for (const VARIANT& element : SafeArrayElements(VariantGetArray(values_))) pass(element);
+  }
+
+  ComPtr<IQERowset> openCommand(const VARIANT& source) {
+    std::u16string text(trim(VariantGetString(source)));
+    if (text.empty()) throw QEException(connection_.report(E_INVALIDARG));
+    text = SubstituteCommandParameters(connection_, text, values_);
+    return runCommand(newQuery(), text, has(QEOpenRowset_ForSchemaOnly));
+  }
+
+  ComPtr<IQERowset> runCommand(const ComPtr<CQEQueryInfo>& query, const std::u16string& text, bool forSchemaOnly) {
+    if (text.starts_with(metadataPrefix))
+      return BuildMetadataRowset(connection_, std::u16string_view(text).substr(metadataPrefix.size()));
+    QueryParts& parts = query->parts();
+    parts.type = QueryType_CommandText;
+    parts.commandText = text;
+    parts.options->scrollableCursorRequired = has(QEOpenRowset_ScrollableCursorRequired);
+    parts.options->bookmarksRequired = has(QEOpenRowset_BookmarksRequired);
+    parts.caseSensitiveStringData = has(QEOpenRowset_CaseSensitiveStringData);
+    const auto rowset = newRowset(
+        std::make_unique<DriverRows>(ComPtr(&connection_), PrepareQuery(parts, connection_.session()), forSchemaOnly),
+        {}, text);
+    query->addChild(rowset.get());
+    return rowset;
+  }
+
+  ComPtr<IQERowset> attach(const VARIANT& source) {
+    const auto dbDll = connection_.source().driverForRowset(source);
+    if (!dbDll) throw QEException(QE_E_NO_DATABASE_DLL, message::noDatabaseDll);
+    DbHandle handle = 0;
+    std::u16string name;
+    std::u16string text;
+    std::optional<Owned<DbLogonInfo>> logon;
+    Owned<DbErrorInfo> error;
+    const DbErr status = dbDll->DbAttachToRowset(source, handle, name, logon, text, &error);
+    if (status != DbErr_NoError) throw QEException(ReportDriverError(connection_.session(), status, error));
+    return newRowset(std::make_unique<DriverRows>(ComPtr(&connection_), RowsetHandle(dbDll, handle)), name, {});
+  }
+
+  ComPtr<CQERowset> newRowset(std::unique_ptr<DriverRows> rows, std::u16string name, std::u16string text) const {
+    return make<CQERowset>(connection_.sessionLink(),
+                           RowsetDescription{.name = std::move(name),
+                                             .connection = ComPtr<IQEConnection>(&connection_),
+                                             .commandText = std::move(text),
+                                             .isCaseSensitive = has(QEOpenRowset_CaseSensitiveStringData)},
+                           std::move(rows));
+  }
+
+  CQEConnection& connection_;
+  const QEOpenRowsetOptionEnum options_;
+  const VARIANT& bindings_;
+  const VARIANT& values_;
+};
+
+}  // namespace
+
+HRESULT CQEConnection::OpenRowset(VARIANT source, QEOpenRowsetOptionEnum options, VARIANT parameterValues,
+                                  IQERowset** rowset) {
+  return answer(rowset, [&] { return atFirstRow(Opening(*this, options, Variant(), parameterValues).open(source)); });
+}
+
+HRESULT CQEConnection::OpenRowsetWithBindingInfo(VARIANT bindings, BSTR name, VARIANT source,
+                                                 QEOpenRowsetOptionEnum options, VARIANT parameterValues,
+                                                 IQERowset** rowset) {
+  return answer(rowset, [&] {
+    auto opened = Opening(*this, options, bindings, parameterValues).open(source);
+    ThrowIfFailed(opened->put_Name(name));
+    ThrowIfFailed(opened->SetupClientBindingInfo(bindings));
+    return atFirstRow(std::move(opened));
+  });
+}
+
+}  // namespace tv

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "planner/query_plan.h"
+#include "session/cqe_connection.h"
+
+namespace tv {
+
+// The rowset of a node, with those of the nodes below it as its children. Nothing runs yet. Throws QEException.
+ComPtr<IQERowset> openNode(const QueryNode& node, const VARIANT& bindings, const SessionRef& session);
+
+// The same rows in one flat rowset, when that was asked for and there is more than one.
+ComPtr<IQERowset> flattened(ComPtr<IQERowset> rowset, QEOpenRowsetOptionEnum options, const SessionLink& session,
+                            const ComPtr<IQERangeInfoNode>& recordSelection = nullptr,
+                            const ComPtr<IQEParameterValues>& parameterValues = nullptr);
+
+// To the first row, if there is one.
+ComPtr<IQERowset> atFirstRow(ComPtr<IQERowset> rowset);
+
+}  // namespace tv

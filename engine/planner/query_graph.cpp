@@ -1,0 +1,150 @@
+#include "planner/query_graph.h"
+
+#include "core/connection_properties.h"
+#include "criteria/cqe_join_node.h"
+#include "criteria/cqe_link_node.h"
+#include "query/query_walks.h"
+
+namespace tv {
+
+namespace {
+
+QELinkOperatorEnum mirrored(QELinkOperatorEnum comparison) {
+  switch (comparison) {
+    case QELessThanLink:
+      return QEGreaterThanLink;
+    case QELessThanOrEqualLink:
+      return QEGreaterThanOrEqualLink;
+    case QEGreaterThanLink:
+      return QELessThanLink;
+    case QEGreaterThanOrEqualLink:
+      return QELessThanOrEqualLink;
+    default:
+      return comparison;
+  }
+}
+
+}  // namespace
+
+QueryGraph::QueryGraph(const QueryParts& query, const SessionLink& session) : session_(session), links_(query.links) {
+  for (const auto& table : CollectQueryTables(query, false)) numberOf(table);
+  wantedCount_ = tables_.size();
+  if (wantedCount_ == 0) return;
+  for (std::size_t i = 0; i < links_->size(); ++i) {
+    IQELink* const link = links_->item(i);
+    graph_.links.push_back({.from = endOf(ask(link, &IQELink::get_FromField).get()),
+                            .to = endOf(ask(link, &IQELink::get_ToField).get()),
+                            .joinType = ask(link, &IQELink::get_JoinType, QEUnknownJoin),
+                            .comparison = ask(link, &IQELink::get_LinkOperator, QEUnknownLink),
+                            .enforced = ask(link, &IQELink::get_EnforceJoin, QETableJoinEnforcedNotEnforced)});
+  }
+}
+
+// A link with an expression goes by its first table.
+std::size_t QueryGraph::endOf(IQEField* field) {
+  const QEFieldKindEnum kind = ask(field, &IQEField::get_FieldKind);
+  if (kind != QEFieldKind_Database && kind != QEFieldKind_Expression) throw QEException(E_UNEXPECTED);
+  const std::vector<std::size_t>& tables = tablesOf(field);
+  if (tables.empty()) throw QEException(E_UNEXPECTED);
+  return tables.front();
+}
+
+std::size_t QueryGraph::numberOf(const ComPtr<IQETable>& table) {
+  const auto [found, isNew] = tableNumbers_.emplace(query<IUnknown>(table).get(), tables_.size());
+  if (isNew) {
+    tables_.push_back(table);
+    auto connection = ask(table.get(), &IQETable::get_Connection);
+    const bool isLinkable = connection && ask(table.get(), &IQETable::get_IsLinkable) != VARIANT_FALSE;
+    graph_.tables.push_back({.connection = numberOf(std::move(connection)), .isLinkable = isLinkable});
+  }
+  return found->second;
+}
+
+std::size_t QueryGraph::numberOf(ComPtr<IQEConnection> connection) {
+  const auto found = std::ranges::find(connections_, connection, &Connection::connection);
+  if (found != connections_.end()) return static_cast<std::size_t>(found - connections_.begin());
+  const auto can = [&](std::uint32_t nameId) {
+    return connection && ReadBoolConnectionPropertyById(connection.get(), nameId);
+  };
+  graph_.connections.push_back({.joinsExternally = can(capability::canSupportExternalJoins)});
+  connections_.push_back({connection,
+                          {.selection = can(capability::canPushDownSelection),
+                           .orSelections = can(capability::canPushDownOrSelections),
+                           .nullTests = can(capability::canPushDownSelectIsNull),
+                           .grouping = can(capability::canPushDownGrouping)}});
+  return connections_.size() - 1;
+}
+
+TableSet QueryGraph::wantedTables() const {
+  TableSet wanted(tables_.size());
+  for (std::size_t i = 0; i < wantedCount_; ++i) wanted.add(i);
+  return wanted;
+}
+
+const ComPtr<IQEConnection>& QueryGraph::connectionOf(std::size_t table) const {
+  return connections_[graph_.tables[table].connection].connection;
+}
+
+const SourceAbilities& QueryGraph::abilitiesOf(std::size_t table) const {
+  return connections_[graph_.tables[table].connection].abilities;
+}
+
+const std::vector<std::size_t>& QueryGraph::tablesOf(IQEField* field) {
+  const auto [found, isNew] = fieldTables_.try_emplace(query<IUnknown>(field).get());
+  if (isNew) {
+    UniqueObjects<IQETable> tables;
+    AddFieldTables(field, tables);
+    for (const auto& table : tables.objects()) found->second.push_back(numberOf(table));
+  }
+  return found->second;
+}
+
+std::pair<ComPtr<IQEField>, ComPtr<IQEField>> QueryGraph::fieldsOf(std::size_t link) const {
+  return {ask(links_->item(link), &IQELink::get_FromField), ask(links_->item(link), &IQELink::get_ToField)};
+}
+std::pair<ComPtr<IQEField>, ComPtr<IQEField>> QueryGraph::fieldsOf(const JoinCondition& condition) const {
+  auto [from, to] = fieldsOf(condition.link);
+  if (condition.isReversed) std::swap(from, to);
+  return {std::move(from), std::move(to)};
+}
+
+ComPtr<IQEJoinNode> QueryGraph::toJoinNode(const TableJoin& join) const {
+  const auto node = make<CQEJoinNode>(session_);
+  const auto putSide = [&](const TableJoin& side, HRESULT (IQEJoinNode::*putTable)(IQETable*),
+                           HRESULT (IQEJoinNode::*putSubTree)(IQEJoinNode*)) {
+    if (side.isTable()) {
+      (node.get()->*putTable)(tables_[side.tables.tables().front()].get());
+    } else {
+      (node.get()->*putSubTree)(toJoinNode(side).get());
+    }
+  };
+  putSide(*join.from, &IQEJoinNode::put_FromTable, &IQEJoinNode::put_FromSubTree);
+  putSide(*join.to, &IQEJoinNode::put_ToTable, &IQEJoinNode::put_ToSubTree);
+  node->put_JoinType(join.joinType);
+  node->put_EnforceJoin(join.enforced);
+  node->put_Links(toLinkNode(join.conditions).get());
+  return node;
+}
+
+ComPtr<IQELinkNode> QueryGraph::toLinkNode(const std::vector<JoinCondition>& conditions) const {
+  ComPtr<IQELinkNode> all;
+  for (const JoinCondition& condition : conditions) {
+    const QELinkOperatorEnum comparison = graph_.links[condition.link].comparison;
+    const auto [from, to] = fieldsOf(condition);
+    ComPtr<IQELinkNode> node = make<CQELinkNode>(session_);
+    node->put_FromField(from.get());
+    node->put_ToField(to.get());
+    node->put_LinkOperator(condition.isReversed ? mirrored(comparison) : comparison);
+    if (all) {
+      const auto both = make<CQELinkNode>(session_);
+      both->put_LinkOperator(QEAndLink);
+      both->put_FromSubTree(all.get());
+      both->put_ToSubTree(node.get());
+      node = both;
+    }
+    all = std::move(node);
+  }
+  return all;
+}
+
+}  // namespace tv

@@ -1,0 +1,345 @@
+#include "planner/query_plan.h"
+
+#include <algorithm>
+#include <deque>
+
+#include "core/messages.h"
+#include "criteria/range_info_copy.h"
+#include "criteria/range_info_walks.h"
+#include "driverkit/settings.h"
+#include "planner/query_graph.h"
+#include "planner/table_nodes.h"
+#include "query/query_walks.h"
+
+namespace tv {
+
+namespace {
+
+QueryType queryTypeOf(IQETable* table) {
+  switch (ask(table, &IQETable::get_Type)) {
+    case QETableType_BaseTable:
+    case QETableType_View:
+    case QETableType_SystemTable:
+    case QETableType_Synonym:
+    case QETableType_Alias:
+      return ask(table, &IQETable::get_IsLinkable) ? QueryType_Tables : QueryType_UnlinkableTable;
+    case QETableType_StoredProc:
+      return QueryType_StoredProcedure;
+    case QETableType_RowsetTable:
+      return ask(table, &IQETable::get_RowsetCommandText).empty() ? QueryType_AttachToRowset : QueryType_CommandText;
+    default:
+      return QueryType_None;
+  }
+}
+
+QEChildLookupOrderEnum lookupOrderOf(QEJoinTypeEnum joinType, QEChildLookupOrderEnum otherwise) {
+  constexpr std::size_t settingCapacity = 512;
+  switch (joinType) {
+    case QEParallelJoin:
+      return ReadDatabaseRegistryValue(std::u16string(settingsKey) + u"\\Database", u"QueryEngine",
+                                       u"AllAtOnce_BackwardCompatible", settingCapacity) == u"1"
+                 ? QEChildLookup_AllAtOnce_BackwardCompatible
+                 : QEChildLookup_AllAtOnce;
+    case QESeriesJoin:
+      return QEChildLookup_OneAtATime;
+    case QEProductJoin:
+      return QEChildLookup_AllCombinations;
+    default:
+      return otherwise;
+  }
+}
+
+// Gives each part of a query to the node that can answer it. A part without a node is left out.
+class Planner {
+ public:
+  Planner(const QueryParts& query, const SessionRef& session, const PlanOptions& options)
+      : query_(query),
+        session_(session),
+        options_(options),
+        link_(SessionLink::counted(session.get())),
+        graph_(query, link_) {}
+
+  QueryPlan run() {
+    const auto tables = splitTables();
+    if (!tables) return {};
+    placeOfTable_.assign(graph_.tables().tables.size(), nullptr);
+    plan_.root = makeNode(*tables, false);
+    addRecordSelection();
+    if (query_.groupFields->size() > 0 && !canGroup()) throw QEException(QE_E_GROUPING, message::groupingNotPossible);
+    addRequiredFields();
+    addOtherFields();
+    addParameterValues();
+    addGroupSelection();
+    addTopN();
+    addOptions();
+    return std::move(plan_);
+  }
+
+ private:
+  struct Place {
+    QueryNode& node;
+    const TableNode& tables;
+    SourceAbilities abilities;
+    bool mayLackRows;  // an outer join leads to it
+    FieldSet requiredFields{};
+
+    QueryParts& query() { return node.query->parts(); }
+  };
+
+  // ---- The nodes ----
+
+  std::unique_ptr<TableNode> splitTables() {
+    try {
+      return tv::splitTables(graph_.tables(), graph_.wantedTables(), options_.ignoreConnections);
+    } catch (const UnsupportedJoin& error) {
+      const auto nameOf = [](const ComPtr<IQEField>& field) { return ask(field.get(), &IQEField::get_FullName); };
+      const auto [from, to] = graph_.fieldsOf(error.link());
+      const std::u16string text = loadMessage(error.messageId(), session_->getLanguageCode()) + u" (" + nameOf(from) +
+                                  u" - " + nameOf(to) + u")";
+      throw QEException(RaiseErrorObject(session_, error.result(), text));
+    }
+  }
+
+  std::unique_ptr<QueryNode> makeNode(const TableNode& tables, bool mayLackRows) {
+    auto node = std::make_unique<QueryNode>();
+    const std::size_t lastTable = tables.tables.back();
+    node->connection = graph_.connectionOf(lastTable);
+    node->query = make<CQEQueryInfo>(link_);
+    places_.push_back({*node, tables, graph_.abilitiesOf(lastTable), mayLackRows});
+    for (const std::size_t table : tables.tables) placeOfTable_[table] = &places_.back();
+
+    QueryParts& query = node->query->parts();
+    const ComPtr<IQETable>& onlyTable = graph_.table(lastTable);
+    query.type = tables.join ? QueryType_Tables : queryTypeOf(onlyTable.get());
+    if (tables.join) {
+      query.joinInfo = graph_.toJoinNode(*tables.join);
+    } else if (ask(onlyTable.get(), &IQETable::get_Type) == QETableType_RowsetTable) {
+      node->rowsetTable = onlyTable;
+    }
+    node->parentLinks = graph_.toLinkNode(tables.parentLinks);
+    node->doOuterJoinWithParent = tables.keepsParentRows;
+    for (const auto& child : tables.children) {
+      node->childLookupOrder = lookupOrderOf(child->parentJoin, node->childLookupOrder);
+      node->children.push_back(makeNode(*child, mayLackRows || child->keepsParentRows));
+    }
+    return node;
+  }
+
+  Place* placeOf(IQEField* field) {
+    switch (ask(field, &IQEField::get_FieldKind)) {
+      case QEFieldKind_Database:
+        return placeOf(graph_.tablesOf(field));
+      case QEFieldKind_Expression: {
+        const std::vector<std::size_t>& tables = graph_.tablesOf(field);
+        if (!tables.empty()) return placeOf(tables);
+        const auto connection = ask(query<IQEExpressionField>(field).get(), &IQEExpressionField::get_Connection);
+        const auto found =
+            std::ranges::find_if(places_, [&](const Place& place) { return place.node.connection == connection; });
+        return found == places_.end() ? nullptr : &*found;
+      }
+      case QEFieldKind_SummaryField:
+        return placeOf(ask(query<IQESummaryField>(field).get(), &IQESummaryField::get_SummarizedField).get());
+      default:
+        return nullptr;
+    }
+  }
+  Place* placeOf(const std::vector<std::size_t>& tables) {
+    Place* place = nullptr;
+    for (const std::size_t table : tables) {
+      Place* const next = table < placeOfTable_.size() ? placeOfTable_[table] : nullptr;
+      // A node can't read another one's tables beside its own: every row would come many times.
+      if (place && next != place) throw QEException(QE_E_JOIN, message::manyToOneLinks);
+      place = next;
+    }
+    return place;
+  }
+
+  // ---- Which rows ----
+
+  void addRecordSelection() {
+    if (!query_.rangeInfo) return;
+    bool isComplete = true;
+    const bool isAnd = ask(query_.rangeInfo.get(), &IQERangeInfoNode::get_NodeType) == QERange_AndNode;
+    if (Place* const place = placeOfCriteria(query_.rangeInfo.get())) {
+      isComplete = select(*place, query_.rangeInfo.get());
+    } else if (isAnd) {
+      for (const auto& criteria : childNodesOf(query_.rangeInfo.get())) {
+        Place* const part = placeOfCriteria(criteria.get());
+        if (!part || !select(*part, criteria.get())) isComplete = false;
+      }
+    } else {
+      isComplete = false;
+    }
+    if (!isComplete && options_.joinsRows) plan_.recordSelection = CopyRangeInfoTree(query_.rangeInfo.get(), session_);
+  }
+
+  // The node that has all fields of the criteria.
+  Place* placeOfCriteria(IQERangeInfoNode* criteria) {
+    FieldSet fields;
+    CollectRangeInfoFields(criteria, fields, false);
+    Place* place = nullptr;
+    for (const auto& field : fields.objects()) {
+      Place* const next = placeOf(field.get());
+      if (place && next != place) return nullptr;
+      place = next;
+    }
+    return place;
+  }
+
+  // False when joined rows may still fail the criteria: a parent's row stays when no row of the node meets them.
+  bool select(Place& place, IQERangeInfoNode* criteria) {
+    // Such a row would pass for one without a match.
+    if (place.mayLackRows && options_.joinsRows && FindRangeInfoFeatures(criteria).hasNullTest) return false;
+    const auto part = CopyRangeInfoTree(criteria, session_);
+    ComPtr<IQERangeInfoNode>& selection = place.query().rangeInfo;
+    if (selection) {
+      ThrowIfFailed(selection->AppendANDedCriteria(part.get()));
+    } else {
+      selection = part;
+    }
+    return !place.mayLackRows;
+  }
+
+  static bool canSelect(Place& place) {
+    const QueryParts& query = place.query();
+    if (!query.rangeInfo) return true;
+    if (!place.abilities.selection || query.type != QueryType_Tables) return false;
+    const RangeInfoFeatures needed = FindRangeInfoFeatures(query.rangeInfo.get());
+    return (!needed.hasOrNode || place.abilities.orSelections) && (!needed.hasNullTest || place.abilities.nullTests);
+  }
+  bool canGroup() {
+    Place& root = places_.front();
+    return places_.size() == 1 && root.abilities.grouping && root.query().type == QueryType_Tables && canSelect(root);
+  }
+
+  void addGroupSelection() {
+    if (!query_.groupRangeInfo) return;
+    Place* const place = placeOfCriteria(query_.groupRangeInfo.get());
+    if (!place) throw QEException(E_FAIL);
+    place->query().groupRangeInfo = CopyRangeInfoTree(query_.groupRangeInfo.get(), session_);
+  }
+
+  // ---- Which fields ----
+
+  void require(IQEField* field) {
+    if (Place* const place = placeOf(field)) place->requiredFields.add(ComPtr<IQEField>(field));
+  }
+
+  void addRequiredFields() {
+    for (std::size_t i = 0; i < query_.requiredFields->size(); ++i) require(query_.requiredFields->item(i));
+    for (const Place& place : places_) requireLinkFields(place);
+    requireTestedFields(plan_.recordSelection.get());
+    for (Place& place : places_) {
+      QueryParts& query = place.query();
+      query.evaluateCriteriaInEngine = !canSelect(place);
+      if (query.evaluateCriteriaInEngine) requireTestedFields(query.rangeInfo.get());
+    }
+    for (Place& place : places_) {
+      for (const auto& field : place.requiredFields.objects()) place.query().requiredFields->addObject(field.get());
+    }
+  }
+  void requireTestedFields(IQERangeInfoNode* criteria) {
+    FieldSet fields;
+    CollectRangeInfoFields(criteria, fields, false);
+    for (const auto& field : fields.objects()) require(field.get());
+  }
+  // Hosts see the fields in this order.
+  void requireLinkFields(const Place& place) {
+    const auto requireFrom = [&](const JoinCondition& link) { require(graph_.fieldsOf(link).first.get()); };
+    for (const auto& child : place.tables.children) {
+      for (const JoinCondition& link : child->parentLinks) {
+        if (placeOfTable_[link.from] != placeOfTable_[child->tables.front()]) requireFrom(link);
+      }
+    }
+    const std::vector<JoinCondition>& links = place.tables.parentLinks;
+    for (auto link = links.rbegin(); link != links.rend(); ++link) require(graph_.fieldsOf(*link).second.get());
+    std::ranges::for_each(links, requireFrom);
+  }
+
+  void addOtherFields() {
+    for (std::size_t i = 0; i < query_.detailFields->size(); ++i) {
+      IQEField* const field = query_.detailFields->item(i);
+      if (Place* const place = placeOf(field)) place->query().detailFields->addObject(field);
+    }
+    for (std::size_t i = 0; i < query_.sortFields->size(); ++i) {
+      IQESortField* const sort = query_.sortFields->item(i);
+      const auto field = ask(sort, &IQESortField::get_Field);
+      Place* const place = placeOf(field.get());
+      const VARIANT_BOOL isAscending = ask(sort, &IQESortField::get_Ascending, VARIANT_TRUE);
+      if (place) ThrowIfFailed(place->query().sortFields->Add(field.get(), isAscending));
+    }
+    for (std::size_t i = 0; i < query_.groupFields->size(); ++i) {
+      IQEField* const field = query_.groupFields->item(i);
+      if (Place* const place = placeOf(field)) place->query().groupFields->addObject(field);
+    }
+  }
+
+  // ---- The rest ----
+
+  void addParameterValues() {
+    for (Place& place : places_) {
+      for (const std::size_t table : place.tables.tables) {
+        const auto parameters = ask(graph_.table(table).get(), &IQETable::get_Parameters);
+        if (!parameters) continue;
+        for (const auto& parameter : itemsOf<IQEParameter>(parameters.get()))
+          setParameter(place, parameter.get(), ask(parameter.get(), &IQEParameter::get_DefaultValue));
+      }
+    }
+    for (std::size_t i = 0; i < query_.parameterInputValues->size(); ++i) {
+      IQEParameterValue* const value = query_.parameterInputValues->item(i);
+      const auto parameter = ask(value, &IQEParameterValue::get_Parameter);
+      const auto table = ask(parameter.get(), &IQEParameter::get_table);
+      if (!table) continue;
+      Place* place = placeOf({graph_.numberOf(table)});
+      if (!place && places_.front().query().type != QueryType_StoredProcedure) place = &places_.front();
+      if (place) setParameter(*place, parameter.get(), ask(value, &IQEParameterValue::get_Value));
+    }
+  }
+  static void setParameter(Place& place, IQEParameter* parameter, const Variant& value) {
+    ThrowIfFailed(place.query().parameterInputValues->Add(parameter, value));
+  }
+
+  // Only the root can tell which groups are the largest ones.
+  void addTopN() {
+    Place& root = places_.front();
+    for (std::size_t i = 0; i < query_.topNInfos->size(); ++i) {
+      IQETopNInfo* const info = query_.topNInfos->item(i);
+      ComPtr<IQEField> group;
+      ThrowIfFailed(info->get_GroupField(group.put()));
+      Place* const place = placeOf(group.get());
+      if (!place) continue;
+      const auto summary = ask(info, &IQETopNInfo::get_SummaryField);
+      if (place != &root || (summary && placeOf(summary.get()) != &root)) return;
+      root.query().topNInfos->addObject(info);
+    }
+  }
+
+  void addOptions() {
+    for (Place& place : places_) {
+      QueryParts& query = place.query();
+      query.selectDistinctRecords = query_.selectDistinctRecords;
+      query.caseSensitiveStringData = options_.caseSensitiveStringData;
+      query.options->source = query_.options->source;
+      query.options->scrollableCursorRequired = options_.scrollableCursorRequired;
+      query.options->bookmarksRequired = options_.bookmarksRequired;
+    }
+    places_.front().query().options->asynchronous = options_.isAsynchronous;
+  }
+
+  const QueryParts& query_;
+  const SessionRef& session_;
+  const PlanOptions& options_;
+  const SessionLink link_;
+  QueryGraph graph_;
+  QueryPlan plan_;
+  std::deque<Place> places_;  // the root first, each node before those below it
+  std::vector<Place*> placeOfTable_;
+};
+
+}  // namespace
+
+QueryPlan PlanQuery(const QueryParts& query, const SessionRef& session, const PlanOptions& options) {
+  return Planner(query, session, options).run();
+}
+
+}  // namespace tv

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <tvqe/rowset.h>
+
+#include <memory>
+#include <vector>
+
+#include "query/cqe_query_info.h"
+
+// A query becomes a tree of queries that one connection each can answer. The engine joins their rows: for a row of
+// a node it looks up the matching rows of the nodes below.
+namespace tv {
+
+struct QueryNode {
+  ComPtr<IQEConnection> connection;
+  ComPtr<CQEQueryInfo> query;
+  ComPtr<IQETable> rowsetTable;     // the node's rows are those of this table's own rowset; null for other nodes
+  ComPtr<IQELinkNode> parentLinks;  // null: every row goes with every row of the parent
+  bool doOuterJoinWithParent = true;
+  QEChildLookupOrderEnum childLookupOrder = QEChildLookup_AllCombinations;
+  std::vector<std::unique_ptr<QueryNode>> children;
+};
+
+struct QueryPlan {
+  std::unique_ptr<QueryNode> root;  // null when the query reads from no table
+  // What the joined rows must meet, where the nodes can't see to it alone. Its fields are among those of the nodes.
+  ComPtr<IQERangeInfoNode> recordSelection;
+};
+
+struct PlanOptions {
+  bool joinsRows = false;  // the host gets joined rows, not a tree of rowsets
+  bool isAsynchronous = false;
+  bool scrollableCursorRequired = false;
+  bool bookmarksRequired = false;
+  bool caseSensitiveStringData = false;
+  bool ignoreConnections = false;  // one node for all that links connect, whatever its connections are
+};
+
+// Throws QEException.
+QueryPlan PlanQuery(const QueryParts& query, const SessionRef& session, const PlanOptions& options);
+
+}  // namespace tv

@@ -1,0 +1,144 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "driver/rowset_handle.h"
+#include "driver/record_pool.h"
+#include "rowset/prepared_query.h"
+#include "rowset/row_source.h"
+#include "session/cqe_connection.h"
+
+namespace tv {
+
+// The rows of a query that a connection's driver runs.
+class DriverRows final : public RowSource {
+ public:
+  // Runs the query with the first move to the first row. When only the columns are wanted, the driver's rowset
+  // stays unread and serves whoever opens the same command next.
+  DriverRows(ComPtr<CQEConnection> connection, PreparedQuery query, bool forSchemaOnly = false);
+  // Rows that the driver has already.
+  DriverRows(ComPtr<CQEConnection> connection, RowsetHandle rowset);
+  ~DriverRows() override;
+
+  void listen(RowSourceListener& listener) override { listener_ = &listener; }
+
+  QERowsetStateEnum state() override;
+  void close() override;
+  bool cancel() override;
+
+  ColumnFields columnFields() override;
+  void useClientBuffers(std::vector<ComPtr<CQEClientBindingInfo>> buffers) override;
+  bool usesClientBuffer(std::size_t column) const override;
+
+  bool canScroll() const override { return !readsAhead(); }
+  void restrictTo(const ParentLink& link) override { parentLink_ = link; }
+  void invalidate() override;
+  Landing move(RowMove move) override;
+  RowConditions conditions() override;
+  void read(std::size_t column, Variant& value) override;
+
+  std::int32_t bookmark() override;
+  Landing moveToBookmark(std::int32_t bookmark) override;
+  std::int32_t rowCount() override;
+  ComPtr<IQEParameterValues> parameterOutputValues() override;
+
+ private:
+  struct Column {
+    std::u16string name = {};
+    std::u16string fullName = {};
+    QEValueTypeEnum type = QEUnknownValue;
+    std::int32_t size = 0;
+
+    DbHandle binding = 0;
+    bool wasRequested = false;
+    std::optional<Variant> value = {};  // read ahead of being asked for
+
+    ComPtr<CQEClientBindingInfo> clientBuffer = {};  // where the driver writes the values to
+    bool isNull = true;                              // of the buffer, like its type
+    std::uint32_t returnedType = QEUnknownValue;
+
+    DbDll::BoundColumn bound() const {
+      return {binding, static_cast<std::uint32_t>(type), static_cast<std::uint32_t>(size)};
+    }
+  };
+  // The arguments of a read that writes to client buffers, one of each for a column.
+  struct BufferedRead {
+    std::vector<DbHandle> bindings;
+    std::vector<std::uint32_t> types;
+    std::vector<std::uint32_t> sizes;
+    std::vector<std::uint16_t> nulls;
+    std::vector<std::uint32_t> returnedTypes;
+    std::vector<std::uint32_t> valueFlags;
+  };
+  // The rows from either end of the rowset to the current one: 1 is the first or the last row, 0 stands before or
+  // behind them all. Nothing when it isn't known.
+  struct Place {
+    std::optional<std::int64_t> fromFirst;
+    std::optional<std::int64_t> fromLast;
+  };
+
+  [[noreturn]] void fail(DbErr status, const Owned<DbErrorInfo>& error = {}) const;
+  SessionRef session() const { return connection_->session(); }
+  bool readsAhead() const;
+
+  // ---- The driver's rowset ----
+  void open();
+  void prepareExecution();
+  void selectRows();
+  DbErr execute(Owned<DbErrorInfo>& error);
+  void keepForNextUser();
+  void takeBack();
+  void release();
+  DbErr closeRowset(Owned<DbErrorInfo>& error);
+
+  // ---- Columns ----
+  void describeColumns();
+  std::size_t columnAt(std::size_t readingPosition) const;
+  void bindColumns();
+  void bindColumn(Column& column, std::uint32_t ordinal);
+  void startReadingAhead();
+
+  // ---- Rows ----
+  Landing moveToEnd(RowMove end);
+  Landing restart(RowMove end);
+  Landing step(bool forward);
+  DbErr readRecord(DbReadDirection direction, DbHandle bookmark, bool isFirstRead, Owned<DbErrorInfo>& error);
+  DbErr readRecordAhead(Owned<DbErrorInfo>& error);
+  DbErr readIntoClientBuffers(DbReadDirection direction, DbHandle bookmark, bool isFirstRead,
+                              Owned<DbErrorInfo>& error);
+  void readClientBuffer(const Column& column, Variant& value) const;
+  DbErr readWantedValues(Owned<DbErrorInfo>& error);
+  void forgetValues();
+  void freeBookmarks();
+
+  const ComPtr<CQEConnection> connection_;
+  const std::shared_ptr<DbDll> dbDll_;
+  PreparedQuery query_;
+  const bool fetchesSequentially_;  // every value, in the order of the columns
+  bool forSchemaOnly_ = false;
+  bool isAttached_ = false;
+  RowSourceListener* listener_ = nullptr;
+
+  QERowsetStateEnum state_ = QERowsetClosed;
+  RowsetHandle rowset_;
+  std::u16string commandText_;  // of the running execution
+  bool canRewind_;
+  ParentLink parentLink_;
+  std::vector<Owned<DbValue>> parameterOutput_;
+
+  std::vector<Column> columns_;  // as hosts see them
+  std::vector<FieldDescription> ownFields_;
+  std::vector<ComPtr<CQEClientBindingInfo>> clientBuffers_;
+  bool isBound_ = false;
+  std::unique_ptr<DbRecordPool> pool_;
+
+  BufferedRead bufferedRead_;
+
+  Place place_;
+  bool isEmpty_ = false;  // has no row at all
+  std::vector<DbHandle> bookmarks_;
+  std::optional<std::int32_t> currentBookmark_;
+};
+
+}  // namespace tv
