@@ -1,5 +1,6 @@
 #include "rowset/collection_table.h"
 
+#include <tvqe/explorer.h>
 #include <tvqe/query.h>
 #include <tvqe/rowset.h>
 #include <tvqe/server_functions.h>
@@ -276,6 +277,13 @@ constexpr Column sortFields[] = {
     {u"Ascending", flag, cell<&IQESortField::get_Ascending>},
 };
 
+constexpr Column explorerNodes[] = {
+    {u"Name", text, cell<&IQEExplorerNode::get_Name>},
+    {u"Type", number, cell<&IQEExplorerNode::get_Type>},
+    {u"DatabaseDLL", text, cell<&IQEExplorerNode::get_DatabaseDLL>},
+    {u"Table", text, cellOfPart<&IQEExplorerNode::get_table, &IQETable::get_QualifiedName>},
+};
+
 constexpr Column serverFunctionCategories[] = {
     {u"CategoryName", text, cell<&IQEServerFunctionCategory::get_Name>},
 };
@@ -328,6 +336,7 @@ constexpr Entry entry(const char16_t* name, std::span<const Column> columns,
 constexpr Entry entries[] = {
     entry<IQEConnections, IQEConnection>(u"QEConnections", connections),
     entry<IQEErrors, IQEError>(u"QEErrors", errors),
+    entry<IQEExplorerNodes, IQEExplorerNode>(u"QEExplorerNodes", explorerNodes),
     entry<IQEFields, IQEField>(u"QEFields", fields),
     entry<IQEForeignKeyInfoItems, IQEForeignKeyInfo>(u"QEForeignKeyInfoItems", foreignKeys, rowsOfKey),
     entry<IQEIndexes, IQEIndex>(u"QEIndexes", indexes, rowsOfIndex),

@@ -48,7 +48,7 @@ void CQERowset::requireIdle() {
 // ---- State ----
 
 QERowsetStateEnum CQERowset::state() {
-  if (RunningCall::isWithin(source_.get())) return state_;
+  if (!isSourceTelling_ && RunningCall::isWithin(source_.get())) return state_;
   state_ = QERowsetClosed;
   state_ = callSource([&] { return source_->state(); });
   if (state_ == QERowsetOpen && isPending_ && !isBusy()) goToFirstRow();
@@ -91,10 +91,6 @@ HRESULT CQERowset::Close() {
     for (const auto& child : itemsOf<IQERowset>(children_.get())) ThrowIfFailed(child->Close());
   });
 }
-
-void CQERowset::openComplete(QEEventStatusEnum status) { fire(&_IQERowsetEvents::OpenComplete, this, status); }
-void CQERowset::willClose() { fire(&_IQERowsetEvents::WillClose, this); }
-void CQERowset::closed(QEEventStatusEnum status) { fire(&_IQERowsetEvents::Closed, this, status); }
 
 // ---- Moves ----
 
@@ -264,7 +260,8 @@ std::vector<ComPtr<IQEField>> CQERowset::makeFields() {
   ColumnFields fields = source_->columnFields();
   if (auto* const existing = std::get_if<std::vector<ComPtr<IQEField>>>(&fields)) return std::move(*existing);
   const auto& own = std::get<std::vector<FieldDescription>>(fields);
-  if (own.empty()) return {};
+  hasOwnFields_ = !own.empty();
+  if (!hasOwnFields_) return {};
   if (!table_) makeTable(own);
   return itemsOf<IQEField>(ask(table_, &IQETable::get_Fields).get());
 }

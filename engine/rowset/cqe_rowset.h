@@ -11,6 +11,7 @@
 
 #include "core/object_base.h"
 #include "core/running_call.h"
+#include "core/scoped_value.h"
 #include "criteria/compiled_criteria.h"
 #include "rowset/parent_links.h"
 #include "rowset/row_source.h"
@@ -104,17 +105,23 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
 
   void cleanUp() override;
 
-  void openComplete(QEEventStatusEnum status) override;
-  void willClose() override;
-  void closed(QEEventStatusEnum status) override;
+  void openComplete(QEEventStatusEnum status) override { tell(&_IQERowsetEvents::OpenComplete, this, status); }
+  void willClose() override { tell(&_IQERowsetEvents::WillClose, this); }
+  void closed(QEEventStatusEnum status) override { tell(&_IQERowsetEvents::Closed, this, status); }
 
-  // A source may wait for its driver while the host goes on working, or tell of an event. What the host then asks of
-  // this rowset must not reach the source in the middle of its work.
+  // A source may wait for its driver while the host goes on working. What the host then asks of this rowset must not
+  // reach the source in the middle of its work. Only while it tells of an event may it be asked.
   template <class Call>
   auto callSource(Call&& call) {
-    RunningCall::refuseWithin(source_.get());
+    if (!isSourceTelling_) RunningCall::refuseWithin(source_.get());
     const RunningCall running(source_.get());
+    const ScopedValue working(isSourceTelling_, false);
     return call();
+  }
+  template <class... Parameters>
+  void tell(HRESULT (_IQERowsetEvents::*event)(Parameters...), std::type_identity_t<Parameters>... arguments) {
+    const ScopedValue telling(isSourceTelling_, true);
+    fire(event, arguments...);
   }
   bool isBusy() const { return RunningCall::isWithin(this, source_.get()); }
   void requireIdle();
@@ -142,12 +149,14 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   const std::unique_ptr<RowSource> source_;
   CQETable* table_ = nullptr;  // these two are made when first asked for, as children in the object tree
   CQERowsetColumns* columns_ = nullptr;
+  bool hasOwnFields_ = false;  // those of its table
 
   Position position_ = Position::None;
   std::uint64_t row_ = 1;
-  bool isEmpty_ = false;                      // known to have no row
-  bool useNullRecord_ = false;                // one row of nulls stands for all
-  bool isPending_ = false;                    // the first row comes when the source has opened
+  bool isEmpty_ = false;        // known to have no row
+  bool useNullRecord_ = false;  // one row of nulls stands for all
+  bool isPending_ = false;      // the first row comes when the source has opened
+  bool isSourceTelling_ = false;
   bool isOutdated_ = false;                   // invalidated while it moved
   QERowsetStateEnum state_ = QERowsetClosed;  // as the source said last
 

@@ -137,9 +137,10 @@ bool CQERowset::followParent() {
     position_ = Position::BehindLast;
     return false;
   }
-  // What is compiled refers to no field: criteria that were kept here could keep this rowset alive.
   parentTest_.reset();
   if (criteria) parentTest_.emplace(compile(criteria.get(), nullptr));
+  // Criteria on fields of the rowset's own would keep it alive, and no source could use them.
+  if (hasOwnFields_) criteria.reset();
   source_->restrictTo({!parent_.expired(), std::move(criteria)});
   knowsParentRow_ = true;
   return true;

@@ -36,10 +36,11 @@ struct RowConditions {
 // Which rows belong to the current row of the parent rowset.
 struct ParentLink {
   bool hasParent = false;
-  ComPtr<IQERangeInfoNode> criteria;  // null: all of them
+  ComPtr<IQERangeInfoNode> criteria;  // null: all of them, or none that the source can test
 };
 
-// What a source tells while a call to it runs.
+// What a source tells while a call to it runs. It must stand to be asked then: for values before it closes, for its
+// state at any time.
 class RowSourceListener {
  public:
   virtual void openComplete(QEEventStatusEnum status) = 0;
@@ -84,7 +85,7 @@ class RowSource {
   virtual bool reportsNoRow() const { return true; }
 
   // From the next move to the first or last row on. The source may leave out other rows or not: the rowset looks at
-  // each one, too. The criteria must not be kept, since their fields may be the rowset's own.
+  // each one, too.
   virtual void restrictTo(const ParentLink&) {}
   // The current row is forgotten. The next move is to the first or last row.
   virtual void invalidate() {}
@@ -96,7 +97,8 @@ class RowSource {
   // The value in the current row, as the source has it; an empty one is null.
   virtual void read(std::size_t column, Variant& value) = 0;
 
-  // For work on many rows: appends the values of the given columns, row after row, and gives the number of rows.
+  // For work on many rows: appends the values of the given columns, row after row, and gives the number of rows. Those
+  // that the rowset would leave out are among them.
   // Starts behind the current row and leaves the last one current; fewer rows than the maximum are the end.
   virtual std::size_t readRows(std::span<const std::size_t> columns, std::size_t maximum, std::vector<Variant>& values);
 

@@ -6,6 +6,7 @@
 
 #include "core/getters.h"
 #include "drivers/source_under_test.h"
+#include "engine/rowset/rowset_reading.h"
 #include "session/cqe_connection.h"
 #include "session/cqe_session.h"
 #include "session/tables/cqe_tables.h"
@@ -63,6 +64,9 @@ TEST_F(Browse, FindsATableAndItsMembersAmongManyOthers) {
   }
   std::ranges::sort(indexes);
   EXPECT_EQ(indexes, (std::vector<Names>{{u"article"}, {u"order_id", u"line"}}));
+  // Read as rows, an index has one for each field.
+  EXPECT_EQ(rowsOf(ask(lines.get(), &IQETable::get_Indexes), connection).size(), 3u);
+  EXPECT_EQ(rowsOf(tables, connection).size(), names<IQETable>(tables).size());
 
   const auto view = find(tables, u"articles");
   EXPECT_EQ(ask(view.get(), &IQETable::get_Type), QETableType_View);

@@ -142,18 +142,23 @@ TEST_F(RowsetHierarchy, NullRecordStandsForAWholeSubtree) {
 }
 
 TEST_F(RowsetHierarchy, ChildOutlivesItsParent) {
-  auto data = numbers({1, 2});
-  auto parent = rowsetOf(data);
-  const auto child = rowsetOf(data);
+  auto parentData = numbers({1, 2});
+  auto childData = numbers({1, 2});
+  auto parent = rowsetOf(parentData);
+  auto child = rowsetOf(childData);
   parent->AttachChildRowset(child.get(), link(field(parent.get()), QEEqualLink, field(child.get())).get());
   EXPECT_EQ(all(child.get()), Values{1});
   EXPECT_EQ(ask(child.get(), &IQERowset::get_ParentRowset), parent);
+
+  // The links refer to fields of both, and yet keep neither.
   parent.reset();
+  EXPECT_FALSE(parentData.isOpen);
   ComPtr<IQERowset> none;
   EXPECT_EQ(child->get_ParentRowset(none.put()), E_FAIL);
   EXPECT_EQ(child->Invalidate(), S_OK);
-  child->MoveFirst();
-  child->MoveNext();
+  EXPECT_EQ(child->MoveFirst(), E_UNEXPECTED);
+  child.reset();
+  EXPECT_FALSE(childData.isOpen);
 }
 
 TEST_F(RowsetHierarchy, ParentThatMovesInItsChildsMoveStartsTheChildAnew) {

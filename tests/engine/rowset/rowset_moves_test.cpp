@@ -136,6 +136,38 @@ TEST_F(RowsetMoves, CallsInTheMiddleOfAMoveAreRefused) {
   EXPECT_EQ(ask(rowset.get(), &IQERowset::get_State), QERowsetClosed);
 }
 
+TEST_F(RowsetMoves, SinksMayAskWhileTheSourceTells) {
+  auto data = numbers({1, 2});
+  const auto rowset = rowsetOf(data);
+  const auto sink = listenTo(rowset.get());
+  rowset->MoveFirst();
+  data.whileMoving = [](RowSourceListener& listener) { listener.willClose(); };
+  sink->onEvent = [&](const std::string& event) {
+    if (event != "WillClose") return;
+    std::int32_t count = 0;
+    EXPECT_EQ(rowset->get_RowCount(&count), S_OK);
+    EXPECT_EQ(number(rowset.get()), 1);
+    EXPECT_EQ(ask(rowset.get(), &IQERowset::get_State, QERowsetClosed), QERowsetOpen);
+    EXPECT_EQ(rowset->Close(), QE_E_BUSY);
+  };
+  takeLog();
+  EXPECT_EQ(rowset->MoveNext(), S_OK);
+  EXPECT_EQ(takeLog(), (Log{"WillMove 1", "WillClose", "MoveComplete 0"}));
+}
+
+TEST_F(RowsetMoves, ManyRowsComeAtOnce) {
+  auto data = numbers({1, 2, 3, 4, 5});
+  MemoryRows rows(data);
+  std::vector<Variant> values;
+  const std::size_t column = 0;
+  rows.move(RowMove::First);
+  EXPECT_EQ(rows.readRows({&column, 1}, 3, values), 3U);
+  EXPECT_EQ(rows.readRows({&column, 1}, 3, values), 1U);
+  ASSERT_EQ(values.size(), 4U);
+  EXPECT_EQ(VariantGetInt32(values.front()), 2);
+  EXPECT_EQ(VariantGetInt32(values.back()), 5);
+}
+
 TEST_F(RowsetMoves, ClosedRowsetOnlyOpensAgain) {
   auto data = numbers({1, 2});
   const auto rowset = rowsetOf(data);
