@@ -143,7 +143,6 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   ComPtr<CQERowset> parentRowset() const;
   std::vector<ComPtr<IQEField>> makeFields();
   void makeTable(const std::vector<FieldDescription>& fields);
-  // False when the parent's current row can have no rows here.
 
   RowsetDescription description_;
   const std::unique_ptr<RowSource> source_;

@@ -22,6 +22,8 @@ HRESULT CQERowset::get_ParentRowset(IQERowset** rowset) {
 HRESULT CQERowset::put_ParentRowset(IQERowset* parent) {
   const auto own = engineObject<CQERowset>(parent);
   if (parent && !own) return report(E_INVALIDARG);
+  for (ComPtr<CQERowset> ancestor = own; ancestor; ancestor = ancestor->parentRowset())
+    if (ancestor.get() == this) return report(E_INVALIDARG);  // moves would have no end
   parent_ = own ? own->self_ : nullptr;
   knowsParentRow_ = false;
   return S_OK;
@@ -40,11 +42,11 @@ HRESULT CQERowset::AttachChildRowset(IQERowset* rowset, IQELinkNode* links) {
   const auto child = query<IQERowsetHierarchy>(rowset);
   if (!child) return E_POINTER;
   return method([&] {
+    ThrowIfFailed(child->put_ParentRowset(this));
     const auto known = itemsOf<IQERowset>(children().get());
     if (std::ranges::none_of(known, [&](const auto& item) { return isSameObject(item.get(), rowset); }))
       children_->addObject(rowset);
-    child->put_ParentRowset(this);
-    child->put_ParentRowsetLinks(links);
+    ThrowIfFailed(child->put_ParentRowsetLinks(links));
   });
 }
 

@@ -127,6 +127,7 @@ TEST_F(RowsetHierarchy, NullRecordStandsForAWholeSubtree) {
   const auto child = rowsetOf(data);
   root->AttachChildRowset(middle.get(), nullptr);
   middle->AttachChildRowset(child.get(), nullptr);
+  EXPECT_EQ(child->AttachChildRowset(root.get(), nullptr), E_INVALIDARG);
   all(child.get());
   EXPECT_EQ(middle->UseNullRecord(), S_OK);
   for (const auto& rowset : {middle, child}) {
