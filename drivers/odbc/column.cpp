@@ -102,6 +102,12 @@ Owned<DbFieldInfo> Column::describe() const {
   return field;
 }
 
+void Column::setType(SQLSMALLINT type) {
+  type_.type = type;
+  type_.isUnsigned = false;
+  valueType_ = valueTypeOf(type_);
+}
+
 void Column::bind(Statement& statement, std::byte* row) const {
   statement.call(SQLBindCol, ordinal_, bufferType_, static_cast<SQLPOINTER>(row + offset_ + sizeof(SQLLEN)),
                  static_cast<SQLLEN>(width_), reinterpret_cast<SQLLEN*>(row + offset_));

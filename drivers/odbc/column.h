@@ -21,7 +21,7 @@ class Column {
   const std::u16string& name() const { return name_; }
   Owned<DbFieldInfo> describe() const;
   // For an expression of which the source told nothing, when its values have told it.
-  void setValueType(std::uint32_t type) { valueType_ = type; }
+  void setType(SQLSMALLINT type);
 
   // Whether a value may be longer than its cell.
   bool canBeCut() const { return isVariable_; }

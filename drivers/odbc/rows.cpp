@@ -47,7 +47,7 @@ bool Rows::goTo(std::int64_t number) {
       } else if (!hasEnded_) {
         fetchOn();
       } else if (failure_) {
-        throw *failure_;
+        std::rethrow_exception(failure_);
       } else {
         return false;
       }
@@ -64,6 +64,7 @@ bool Rows::isGone(std::int64_t number) const {
 }
 
 std::int64_t Rows::count() {
+  const auto lock = statement_->source().lock();
   while (goTo(fetched_ + 1)) {
   }
   return fetched_;
@@ -124,8 +125,8 @@ void Rows::fetch(RowBlock& block, std::int64_t count) {
     hasUnreadValues_ = true;
     block.add();
     ++fetched_;
-  } catch (const DriverError& error) {
-    fail(error);
+  } catch (...) {
+    endWithFailure();
   }
 }
 
@@ -146,8 +147,8 @@ void Rows::endReading() {
   statement_->closeCursor();  // so that it locks nothing
 }
 
-void Rows::fail(const DriverError& error) {
-  failure_ = error;
+void Rows::endWithFailure() noexcept {
+  failure_ = std::current_exception();
   hasEnded_ = true;
   statement_->source().removePending(*this);
 }
@@ -175,24 +176,20 @@ void Rows::save(const RowBlock& block) {
   file_->add(block);
 }
 
-void Rows::setAsideFor(const Statement& next) noexcept {
-  try {
-    readLongValues(block_);
-    keepBlock();
-    RowBlock rest(columns_);
-    while (!hasEnded_ && !next.isCanceled()) {
-      rest.restart(fetched_ + 1);
-      while (!hasEnded_ && !rest.isFull()) {
-        fetch(rest, maximum_);
-        readLongValues(rest);
-      }
-      save(rest);
+void Rows::setAsideFor(const Statement& next) noexcept try {
+  readLongValues(block_);
+  keepBlock();
+  RowBlock rest(columns_);
+  while (!hasEnded_ && !next.isCanceled()) {
+    rest.restart(fetched_ + 1);
+    while (!hasEnded_ && !rest.isFull()) {
+      fetch(rest, maximum_);
+      readLongValues(rest);
     }
-  } catch (const DriverError& error) {
-    fail(error);
-  } catch (const std::exception&) {
-    fail({DbErr_OutOfMemory, u""});
+    save(rest);
   }
+} catch (...) {
+  endWithFailure();
 }
 
 }  // namespace tv::odbc

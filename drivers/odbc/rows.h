@@ -1,5 +1,6 @@
 #pragma once
 
+#include <exception>
 #include <memory>
 #include <optional>
 #include <string_view>
@@ -40,7 +41,7 @@ class Rows final : private PendingRows {
   bool hasWholeRow(const std::byte* row) const;
   void bind(std::byte* row);
   void endReading();
-  void fail(const DriverError& error);
+  void endWithFailure() noexcept;  // which is being handled
   void readLongValues(RowBlock& block);
   void save(const RowBlock& block);
   void keepBlock();
@@ -50,13 +51,15 @@ class Rows final : private PendingRows {
   const std::int64_t maximum_;
   std::size_t boundColumns_ = 0;  // those behind them are read one by one
 
-  // What another thread sets aside is locked by the source. The block's rows themselves don't change.
+  // Of the thread that reads the rows. Another one that sets them aside only looks at the block.
   RowBlock block_;
   std::int64_t rowsAtOnce_ = 1;
   const std::byte* row_ = nullptr;  // the current one
   std::int64_t number_ = 0;
+
+  // The rest is used with the source locked.
   bool keepsAll_ = false;
-  bool isKept_ = false;  // the block
+  bool isKept_ = false;  // the block, in the file
 
   // Where the source writes the next row: at an offset from the one that was bound, if it knows of that.
   std::byte* boundRow_ = nullptr;
@@ -67,7 +70,7 @@ class Rows final : private PendingRows {
   std::int64_t fetched_ = 0;
   bool hasUnreadValues_ = false;  // the row that was fetched last, beside its cells
   bool hasEnded_ = false;
-  std::optional<DriverError> failure_;  // that ended the rows
+  std::exception_ptr failure_;  // that ended the rows
   std::optional<RowFile> file_;
 };
 

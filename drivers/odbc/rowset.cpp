@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <utility>
 
 namespace tv::odbc {
 
@@ -28,11 +29,11 @@ Rowset::Rowset(std::shared_ptr<Statement> statement, const Options& options)
 void Rowset::learnTypes(std::span<const std::size_t> untyped) {
   constexpr std::int64_t rowsThatTell = 1000;
   // As SQLite calls them. A column has the last one of its values' types.
-  constexpr std::pair<std::string_view, std::uint32_t> types[] = {{"null", QEStringValue},
-                                                                  {"integer", QEInt64sValue},
-                                                                  {"real", QENumberValue},
-                                                                  {"blob", QEBlobValue},
-                                                                  {"text", QEStringValue}};
+  constexpr std::pair<std::string_view, SQLSMALLINT> types[] = {{"null", SQL_VARCHAR},
+                                                                {"integer", SQL_BIGINT},
+                                                                {"real", SQL_DOUBLE},
+                                                                {"blob", SQL_VARBINARY},
+                                                                {"text", SQL_VARCHAR}};
   if (untyped.empty()) return;
   rows_->keepAll(true);
   std::vector<std::size_t> found(untyped.size());
@@ -42,7 +43,7 @@ void Rowset::learnTypes(std::span<const std::size_t> untyped) {
       if (type != std::end(types)) found[i] = std::max<std::size_t>(found[i], type - types);
     }
   }
-  for (std::size_t i = 0; i < untyped.size(); ++i) columns_[untyped[i]].setValueType(types[found[i]].second);
+  for (std::size_t i = 0; i < untyped.size(); ++i) columns_[untyped[i]].setType(types[found[i]].second);
 }
 
 std::vector<Owned<DbFieldInfo>> Rowset::fetchRowsetFields() {
@@ -75,7 +76,6 @@ DbErr Rowset::readRecord(std::uint32_t direction, DbHandle bookmark, bool) {
       number = position_ - 1;
       break;
     case DbRead_Last:
-      number = scrolls_ ? rows_->count() : 0;
       break;
     case DbRead_Bookmark:
       number = static_cast<std::int64_t>(bookmark);
@@ -86,6 +86,7 @@ DbErr Rowset::readRecord(std::uint32_t direction, DbHandle bookmark, bool) {
   const bool canGo = scrolls_ || direction == DbRead_Next || (direction == DbRead_First && !rows_->isGone(1));
   if (!canGo) return DbErr_CannotGoBack;
   hasRow_ = false;  // also when the source fails
+  if (direction == DbRead_Last) number = rows_->count();
   hasRow_ = number > 0 && rows_->goTo(number);
   position_ = hasRow_ ? number : number > 0 ? rows_->count() + 1 : 0;
   return hasRow_ ? DbErr_NoError : DbErr_NoMoreRecords;
@@ -105,8 +106,9 @@ DbHandle Rowset::getBookmark() {
 
 std::uint32_t Rowset::getNRecords() {
   if (rows_ && (scrolls_ || rows_->hasReadAll())) {
+    const bool hadRow = std::exchange(hasRow_, false);
     const std::int64_t count = rows_->count();
-    if (hasRow_) rows_->goTo(position_);
+    hasRow_ = hadRow && rows_->goTo(position_);
     return static_cast<std::uint32_t>(count);
   }
   SQLLEN count = 0;
