@@ -25,6 +25,7 @@ class RowsetHandle {
 
   DbHandle get() const { return handle_; }
   explicit operator bool() const { return handle_ != 0; }
+  void forget() { handle_ = 0; }  // the driver has closed it already
   DbErr close(Owned<DbErrorInfo>* error = nullptr) {
     return handle_ ? dbDll_->DbCloseRowset(std::exchange(handle_, 0), error) : DbErr_NoError;
   }

@@ -42,15 +42,15 @@ void setClientBuffer(DbBindInfo& info, const ClientBuffer& buffer) {
 // A driver's own name for a nameless field, which it doesn't know itself.
 bool isNameOfEngine(std::u16string_view name) { return name.size() == 8 && name.starts_with(u"Expr1"); }
 
-std::span<std::byte> memoryOf(const CQEClientBindingInfo& binding) {
-  return {reinterpret_cast<std::byte*>(binding.buffer().location), static_cast<std::size_t>(binding.buffer().size)};
-}
-
 bool isOutput(QEParameterDirectionEnum direction) {
   return direction == QEOutputParameter || direction == QEInputOutputParameter || direction == QEReturnValueParameter;
 }
 
 }  // namespace
+
+constinit const DriverRows::Place DriverRows::beforeFirst{.fromFirst = 0};
+constinit const DriverRows::Place DriverRows::behindLast{.fromLast = 0};
+constinit const DriverRows::Place DriverRows::withoutRows{.fromFirst = 0, .fromLast = 0};
 
 DriverRows::DriverRows(ComPtr<CQEConnection> connection, PreparedQuery query, bool forSchemaOnly)
     : connection_(std::move(connection)),
@@ -75,7 +75,7 @@ DriverRows::DriverRows(ComPtr<CQEConnection> connection, RowsetHandle rowset)
       state_(QERowsetOpen),
       rowset_(std::move(rowset)),
       canRewind_(true),
-      place_{.fromFirst = 0, .fromLast = {}} {
+      place_(beforeFirst) {
   describeColumns();
 }
 
@@ -85,49 +85,41 @@ void DriverRows::fail(DbErr status, const Owned<DbErrorInfo>& error) const {
   throw QEException(ReportDriverError(session(), status, error));
 }
 
-// Records that are read ahead are gone once they are seen, and no driver can write them to a host's buffer.
-bool DriverRows::readsAhead() const {
-  return pool_ || (!isBound_ && dbDll_->useRecordPooling() && !forSchemaOnly_ && clientBuffers_.empty());
-}
-
 // ---- Opening ----
 
 QERowsetStateEnum DriverRows::state() {
-  if (state_ == QERowsetOpening) open();
+  if (state_ != QERowsetOpening) return state_;
+  try {
+    open();
+  } catch (...) {
+    Owned<DbErrorInfo> error;
+    closeRowset(error);
+    throw;
+  }
   return state_;
 }
 
 void DriverRows::open() {
-  if (state_ != QERowsetOpening) prepareExecution();
+  if (state_ != QERowsetOpening) {
+    prepareExecution();
+    rowset_ = takeUnreadRowset();
+  }
   Owned<DbErrorInfo> error;
-  const DbErr status = execute(error);
+  const DbErr status = state_ == QERowsetOpening || !rowset_ ? execute(error) : DbErr_NoError;
   if (status == DbErr_StillExecuting) {
     state_ = QERowsetOpening;
     return;
   }
-  state_ = QERowsetClosed;
   if (status != DbErr_NoError) {
-    rowset_ = {};
+    state_ = QERowsetClosed;
     if (listener_) listener_->openComplete(QEEventStatus_Error);
     fail(status, error);
   }
-  try {
-    describeColumns();
-    if (forSchemaOnly_) {
-      keepForNextUser();
-    } else {
-      bindColumns();
-      startReadingAhead();
-    }
-  } catch (...) {
-    release();
-    rowset_ = {};
-    if (listener_) listener_->openComplete(QEEventStatus_Error);
-    throw;
-  }
-  place_ = {.fromFirst = 0, .fromLast = {}};
-  isEmpty_ = false;
   state_ = QERowsetOpen;
+  place_ = beforeFirst;
+  // When this fails, the next move tries again.
+  if (forSchemaOnly_) keepForNextUser();
+  else prepareReading();
   if (listener_) listener_->openComplete(QEEventStatus_Ok);
 }
 
@@ -135,13 +127,27 @@ void DriverRows::prepareExecution() {
   if (connection_->dbDll() != dbDll_ || !connection_->isOpenNow())
     throw QEException(QE_E_CONNECTION_CLOSED, message::connectionIsClosed);
   selectRows();
-  commandText_ = query_.commandText;
-  if (!commandText_.empty()) return;
-  if (!query_.usesDefinition()) throw QEException(session() ? ReportError(session(), E_INVALIDARG) : E_INVALIDARG);
+  Execution& execution = execution_.emplace();
+  execution.options = &query_.options->read(!parentLink_.hasParent);
+  buildCommandText();
+  execution.output.resize(static_cast<std::size_t>(ask(query_.parameterValues.get(), &IQEParameterValues::get_Count)));
+  if (!IsSameDllFile(*dbDll_, queryDriver)) return;
+  for (const auto& buffer : clientBuffers_) {
+    Owned<DbBindInfo>& record = execution.clientBuffers.emplace_back();
+    setFieldName(*record, buffer->buffer().fieldName);
+    setClientBuffer(*record, buffer->buffer());
+    execution.clientBufferRecords.push_back(*record);
+  }
+}
+
+void DriverRows::buildCommandText() {
+  std::u16string& text = execution_->commandText;
+  text = query_.commandText;
+  if (!text.empty()) return;
+  if (!query_.usesDefinition()) throw QEException(ReportError(session(), E_INVALIDARG));
   Owned<DbErrorInfo> error;
-  const DbErr status =
-      dbDll_->DbBuildCommand(connection_->logonHandle(), query_.definition.get(),
-                             &query_.options->read(!parentLink_.hasParent), false, commandText_, &error);
+  const DbErr status = dbDll_->DbBuildCommand(connection_->logonHandle(), query_.definition.get(), execution_->options,
+                                              false, text, &error);
   if (status != DbErr_NoError && status != DbErr_NotImplemented) fail(status, error);
 }
 
@@ -161,54 +167,43 @@ void DriverRows::selectRows() {
 }
 
 DbErr DriverRows::execute(Owned<DbErrorInfo>& error) {
-  if (query_.type == QueryType_CommandText && state_ != QERowsetOpening) {
-    if (auto unread = connection_->unreadRowsets().extract(commandText_)) {
-      rowset_ = std::move(unread.mapped());
-      return DbErr_NoError;
-    }
-  }
-  std::vector<Owned<DbBindInfo>> bindings;
-  if (IsSameDllFile(*dbDll_, queryDriver)) {
-    for (const auto& buffer : clientBuffers_) {
-      Owned<DbBindInfo>& binding = bindings.emplace_back();
-      setFieldName(*binding, buffer->buffer().fieldName);
-      setClientBuffer(*binding, buffer->buffer());
-    }
-  }
-  std::vector<DbBindInfo> records;
-  for (Owned<DbBindInfo>& binding : bindings) records.push_back(*binding);
-
-  const std::int32_t parameterCount = ask(query_.parameterValues.get(), &IQEParameterValues::get_Count);
-  std::vector<DbValue*> output(static_cast<std::size_t>(parameterCount));
+  Execution& execution = *execution_;
   DbHandle handle = rowset_.get();
-  const DbErr status = dbDll_->DbExecuteQuery(connection_->logonHandle(), query_.type, query_.definition.get(),
-                                              &query_.options->read(!parentLink_.hasParent), commandText_, records,
-                                              handle, output.empty() ? nullptr : output.data(), &error);
-  parameterOutput_.clear();
-  for (DbValue* value : output) parameterOutput_.push_back(value ? Owned<DbValue>::take(value) : Owned<DbValue>());
-  const bool isDone = status != DbErr_StillExecuting;
-  if (handle != rowset_.get())
-    rowset_ = isDone && status != DbErr_NoError ? RowsetHandle() : RowsetHandle(dbDll_, handle);
+  const DbErr status = dbDll_->DbExecuteQuery(
+      connection_->logonHandle(), query_.type, query_.definition.get(), execution.options, execution.commandText,
+      execution.clientBufferRecords, handle, execution.output.empty() ? nullptr : execution.output.data(), &error);
+  rowset_.forget();
+  if (status == DbErr_NoError || status == DbErr_StillExecuting) rowset_ = RowsetHandle(dbDll_, handle);
   return status;
 }
 
+DriverRows::Execution::~Execution() {
+  for (DbValue* const value : output) Owned<DbValue>::destroy(value);
+}
+
+RowsetHandle DriverRows::takeUnreadRowset() {
+  if (query_.type != QueryType_CommandText) return {};
+  auto unread = connection_->unreadRowsets().extract(execution_->commandText);
+  return unread ? std::move(unread.mapped()) : RowsetHandle();
+}
+
 void DriverRows::keepForNextUser() {
+  describeColumns();
   if (query_.type != QueryType_CommandText ||
       ReadBoolConnectionPropertyById(connection_.get(), capability::canHandleParameterizedCommand))
     return;
-  connection_->unreadRowsets().insert_or_assign(commandText_, std::move(rowset_));
-  rowset_ = {};
+  connection_->unreadRowsets().insert_or_assign(execution_->commandText, std::move(rowset_));
 }
 
-// A rowset that was opened for its columns is read after all.
-void DriverRows::takeBack() {
+// Also for a rowset that was opened for its columns alone and is read after all.
+void DriverRows::prepareReading() {
+  if (isBound_ || state_ == QERowsetOpening) return;
   forSchemaOnly_ = false;
-  if (rowset_) {
-    bindColumns();
-    startReadingAhead();
-  } else {
-    open();
-  }
+  if (!rowset_) rowset_ = takeUnreadRowset();
+  if (!rowset_) return open();
+  describeColumns();
+  bindColumns();
+  startReadingAhead();
 }
 
 // ---- Closing ----
@@ -217,32 +212,28 @@ void DriverRows::takeBack() {
 void DriverRows::release() {
   pool_.reset();
   freeBookmarks();
-  for (Column& column : columns_) {
-    if (column.binding) dbDll_->DbFreeFieldBinding(std::exchange(column.binding, 0));
-    column.clientBuffer.reset();
-  }
-  isBound_ = false;
+  unbindColumns();
   forgetValues();
   place_ = {};
 }
 
 DbErr DriverRows::closeRowset(Owned<DbErrorInfo>& error) {
   release();
-  const DbErr status = rowset_.close(&error);
   state_ = QERowsetClosed;
+  return rowset_.close(&error);
+}
+
+DbErr DriverRows::closeWithEvents(Owned<DbErrorInfo>& error) {
+  if (listener_) listener_->willClose();
+  const DbErr status = closeRowset(error);
+  if (listener_) listener_->closed(status == DbErr_NoError ? QEEventStatus_Ok : QEEventStatus_Error);
   return status;
 }
 
 void DriverRows::close() {
   if (state_ == QERowsetClosed) return;
-  if (state_ == QERowsetOpening) {
-    cancel();
-    return;
-  }
-  if (listener_) listener_->willClose();
   Owned<DbErrorInfo> error;
-  const DbErr status = closeRowset(error);
-  if (listener_) listener_->closed(status == DbErr_NoError ? QEEventStatus_Ok : QEEventStatus_Error);
+  const DbErr status = closeWithEvents(error);
   if (status != DbErr_NoError) fail(status, error);
 }
 
@@ -258,14 +249,14 @@ bool DriverRows::cancel() {
 void DriverRows::invalidate() {
   forgetValues();
   place_ = {};
-  isEmpty_ = false;
+  for (const Column& column : columns_) std::ranges::fill(column.clientBuffer, std::byte{});
 }
 
 // ---- Columns ----
 
 // A command's columns are those that the driver tells of.
 void DriverRows::describeColumns() {
-  if (!columns_.empty()) return;
+  if (!columns_.empty() || query_.usesDefinition()) return;
   std::vector<Owned<DbFieldInfo>> fields;
   Owned<DbErrorInfo> error;
   const DbErr status = dbDll_->DbFetchRowsetFields(rowset_.get(), fields, &error);
@@ -289,20 +280,28 @@ std::size_t DriverRows::columnAt(std::size_t readingPosition) const {
 
 void DriverRows::useClientBuffers(std::vector<ComPtr<CQEClientBindingInfo>> buffers) {
   if (buffers == clientBuffers_) return;
+  clientBuffers_.clear();
+  // From here on nothing is written to the buffers that were given before; the driver still reads the current row.
+  if (isBound_ && !pool_) bindColumns();
   clientBuffers_ = std::move(buffers);
-  // From here on nothing is written to the buffers that were given before.
-  if (!isBound_ || pool_) return;
-  for (Column& column : columns_)
-    if (column.binding) dbDll_->DbFreeFieldBinding(std::exchange(column.binding, 0));
-  isBound_ = false;
+  if (!clientBuffers_.empty() && !pool_) isBound_ = false;
 }
 
-bool DriverRows::usesClientBuffer(std::size_t column) const { return columns_[column].clientBuffer != nullptr; }
+bool DriverRows::usesClientBuffer(std::size_t column) const { return !columns_[column].clientBuffer.empty(); }
 
 void DriverRows::bindColumns() {
+  unbindColumns();
   for (std::size_t i = 0; i < columns_.size(); ++i)
     bindColumn(columns_[columnAt(i)], static_cast<std::uint32_t>(i + 1));
   isBound_ = true;
+}
+
+void DriverRows::unbindColumns() {
+  isBound_ = false;
+  for (Column& column : columns_) {
+    if (column.binding) dbDll_->DbFreeFieldBinding(std::exchange(column.binding, 0));
+    column.clientBuffer = {};
+  }
 }
 
 void DriverRows::bindColumn(Column& column, std::uint32_t ordinal) {
@@ -312,7 +311,6 @@ void DriverRows::bindColumn(Column& column, std::uint32_t ordinal) {
     info->fieldOrdinal = 0;
     setFieldName(*info, column.name);
   }
-  column.clientBuffer.reset();
   const auto matches = [&](const ComPtr<CQEClientBindingInfo>& buffer) {
     const std::u16string& name = buffer->buffer().fieldName;
     return column.fullName.empty() ? name.ends_with(u"." + column.name) || name == column.name
@@ -333,14 +331,18 @@ void DriverRows::bindColumn(Column& column, std::uint32_t ordinal) {
     status = dbDll_->DbBindToField(rowset_.get(), *byOrdinal, usesBuffer, column.binding, &error);
   }
   if (status != DbErr_NoError) fail(status, error);
-  if (usesBuffer && info->clientBuffer) column.clientBuffer = *buffer;
+  if (usesBuffer && info->clientBuffer)
+    column.clientBuffer = {static_cast<std::byte*>(info->clientBuffer), info->clientBufferSize};
   if (!clientBuffers_.empty())
     logRuntimeInfo(10, u"bindToField succeeded: " + (column.fullName.empty() ? column.name : column.fullName) +
                            (usesBuffer ? u" is" : u" is not") + u" using client buffer");
 }
 
+// Records that are read ahead are gone once they are seen, and no driver can write them to a host's buffer.
+bool DriverRows::isToReadAhead() const { return dbDll_->useRecordPooling() && !isAttached_ && clientBuffers_.empty(); }
+
 void DriverRows::startReadingAhead() {
-  if (!dbDll_->useRecordPooling() || !clientBuffers_.empty()) return;
+  if (!isToReadAhead()) return;
   std::vector<DbDll::BoundColumn> bound;
   for (std::size_t i = 0; i < columns_.size(); ++i) bound.push_back(columns_[columnAt(i)].bound());
   const DbErr status = dbDll_->createRecordPool(rowset_.get(), std::move(bound), pool_);
@@ -367,45 +369,42 @@ Landing DriverRows::move(RowMove move) {
 
 Landing DriverRows::moveToEnd(RowMove end) {
   const bool toFirst = end == RowMove::First;
-  const std::optional<std::int64_t>& place = toFirst ? place_.fromFirst : place_.fromLast;
-  if (state() == QERowsetOpening) return Landing::Pending;
-  if (isEmpty_) return Landing::NoRow;
+  if (state() == QERowsetOpen && !toFirst) prepareReading();
+  if (state_ == QERowsetOpening) return Landing::Pending;
+  const std::optional<std::int64_t> place = toFirst ? place_.fromFirst : place_.fromLast;
   if (place == 1) return Landing::SameRow;
-  if (place != 0 || state_ != QERowsetOpen) {
-    const Landing landing = restart(end);
-    if (landing != Landing::Row) return landing;
-  }
-  return forSchemaOnly_ ? Landing::Pending : step(toFirst);
+  if (place != 0 || state_ != QERowsetOpen) restart(toFirst);
+  return forSchemaOnly_ || state_ == QERowsetOpening ? Landing::Pending : step(toFirst);
 }
 
-// Back to an end of the driver's rowset if it can, else by running the query again. Row: the move can go on.
-Landing DriverRows::restart(RowMove end) {
-  const bool toFirst = end == RowMove::First;
+// Back to an end of the driver's rowset if it can, else by running the query again.
+void DriverRows::restart(bool toFirst) {
   forgetValues();
   if (rowset_ && canRewind_ && !pool_) {
     selectRows();
     const DbRangeInfoNode* filter = query_.usesDefinition() ? query_.definition->recordSelection : nullptr;
     dbDll_->DbUpdateFilter(rowset_.get(), filter);
+    place_ = toFirst ? beforeFirst : behindLast;
     Owned<DbErrorInfo> error;
     const DbErr status = dbDll_->DbReadRecord(rowset_.get(), toFirst ? DbRead_First : DbRead_Last, 0, false, &error);
-    place_ = toFirst ? Place{.fromFirst = 0, .fromLast = {}} : Place{.fromFirst = {}, .fromLast = 0};
-    if (status == DbErr_NoError) return Landing::Row;
+    if (status == DbErr_NoError) return;
     if (status == DbErr_NoMoreRecords) {
-      isEmpty_ = true;
-      return Landing::NoRow;
+      place_ = withoutRows;
+      return;
     }
     if (status != DbErr_CannotGoBack) fail(status, error);
     canRewind_ = false;
   }
   if (!toFirst || isAttached_) throw QEException(ReportError(session(), E_FAIL));
-  if (state_ == QERowsetOpen) close();
+  Owned<DbErrorInfo> ignored;
+  if (state_ == QERowsetOpen) closeWithEvents(ignored);
   open();
-  return state_ == QERowsetOpening ? Landing::Pending : Landing::Row;
 }
 
 Landing DriverRows::step(bool forward) {
   if ((forward ? place_.fromLast : place_.fromFirst) == 0) return Landing::NoRow;
-  if (!isBound_) takeBack();
+  prepareReading();
+  if (state_ == QERowsetOpening) return Landing::Pending;
   forgetValues();
   const bool fromOutside = (forward ? place_.fromFirst : place_.fromLast) == 0;
   const DbReadDirection direction =
@@ -413,8 +412,7 @@ Landing DriverRows::step(bool forward) {
   Owned<DbErrorInfo> error;
   const DbErr status = readRecord(direction, 0, forward && fromOutside, error);
   if (status == DbErr_NoMoreRecords) {
-    isEmpty_ = fromOutside;
-    place_ = forward ? Place{.fromFirst = {}, .fromLast = 0} : Place{.fromFirst = 0, .fromLast = {}};
+    place_ = fromOutside ? withoutRows : forward ? behindLast : beforeFirst;
     return Landing::NoRow;
   }
   if (status != DbErr_NoError) fail(status, error);
@@ -428,7 +426,7 @@ DbErr DriverRows::readRecord(DbReadDirection direction, DbHandle bookmark, bool 
   if (pool_) return readRecordAhead(error);
   const auto read = [&] {
     const DbErr status =
-        std::ranges::any_of(columns_, [](const Column& column) { return column.clientBuffer != nullptr; })
+        std::ranges::any_of(columns_, [](const Column& column) { return !column.clientBuffer.empty(); })
             ? readIntoClientBuffers(direction, bookmark, isFirstRead, error)
             : dbDll_->DbReadRecord(rowset_.get(), direction, bookmark, isFirstRead, &error);
     return status == DbErr_NoError ? readWantedValues(error) : status;
@@ -449,6 +447,7 @@ DbErr DriverRows::readRecord(DbReadDirection direction, DbHandle bookmark, bool 
 DbErr DriverRows::readRecordAhead(Owned<DbErrorInfo>& error) {
   DbRecordPool::Record& record = pool_->getReadRecord();
   if (record.status != DbErr_NoError) {
+    if (record.status != DbErr_NoMoreRecords) place_ = {};  // the next one may follow
     error = record.error;
     return record.status;
   }
@@ -473,7 +472,7 @@ DbErr DriverRows::readIntoClientBuffers(DbReadDirection direction, DbHandle book
     row.bindings[i] = bound.binding;
     row.types[i] = bound.type;
     row.sizes[i] = bound.size;
-    if (column.clientBuffer) std::ranges::fill(memoryOf(*column.clientBuffer), std::byte{});
+    std::ranges::fill(column.clientBuffer, std::byte{});
   }
   const DbErr status = dbDll_->DbReadRecordEx(
       rowset_.get(), direction, bookmark, isFirstRead, row.bindings.data(), row.types.data(), row.sizes.data(),
@@ -489,9 +488,8 @@ DbErr DriverRows::readIntoClientBuffers(DbReadDirection direction, DbHandle book
 // What the driver wrote there, read no further than the buffer goes.
 void DriverRows::readClientBuffer(const Column& column, Variant& value) const {
   if (column.isNull) return;
-  const std::span<const std::byte> memory = memoryOf(*column.clientBuffer);
-  std::vector<std::byte> copy(memory.size() + sizeof(std::uint64_t));
-  std::ranges::copy(memory, copy.begin());
+  std::vector<std::byte> copy(column.clientBuffer.size() + sizeof(DECIMAL));
+  std::ranges::copy(column.clientBuffer, copy.begin());
   const DbErr status = DbBufferToVariant(copy.data(), column.returnedType, value);
   if (status != DbErr_NoError) fail(status);
   if (column.returnedType == QENumberValue || column.returnedType == QECurrencyValue) {
@@ -506,9 +504,11 @@ DbErr DriverRows::readWantedValues(Owned<DbErrorInfo>& error) {
   if (!fetchesSequentially_ && dbDll_->getIsThreadSafe()) return DbErr_NoError;
   for (std::size_t i = 0; i < columns_.size(); ++i) {
     Column& column = columns_[columnAt(i)];
-    if (column.clientBuffer || !(fetchesSequentially_ || column.wasRequested)) continue;
+    if (!column.clientBuffer.empty() || !(fetchesSequentially_ || column.wasRequested)) continue;
     const DbErr status = dbDll_->readColumn(rowset_.get(), column.bound(), column.value.emplace(), &error);
-    if (status != DbErr_NoError) return status;
+    if (status == DbErr_NoError) continue;
+    place_ = {};  // the driver stands on the record all the same
+    return status == DbErr_NoMoreRecords ? DbErr_Unexpected : status;
   }
   return DbErr_NoError;
 }
@@ -516,7 +516,7 @@ DbErr DriverRows::readWantedValues(Owned<DbErrorInfo>& error) {
 void DriverRows::read(std::size_t position, Variant& value) {
   Column& column = columns_[position];
   column.wasRequested = true;
-  if (column.clientBuffer) return readClientBuffer(column, value);
+  if (!column.clientBuffer.empty()) return readClientBuffer(column, value);
   if (column.value) {
     value = std::move(*column.value);
     column.value.reset();
@@ -549,11 +549,12 @@ Landing DriverRows::moveToBookmark(std::int32_t bookmark) {
   if (bookmark < 0 || static_cast<std::size_t>(bookmark) >= bookmarks_.size())
     throw QEException(ReportError(session(), E_INVALIDARG));
   if (bookmark == currentBookmark_) return Landing::SameRow;
+  prepareReading();
   forgetValues();
+  place_ = {};
   Owned<DbErrorInfo> error;
   const DbErr status = readRecord(DbRead_Bookmark, bookmarks_[static_cast<std::size_t>(bookmark)], false, error);
   if (status != DbErr_NoError) fail(status, error);
-  place_ = {};
   currentBookmark_ = bookmark;
   return Landing::Row;
 }
@@ -572,13 +573,14 @@ std::int32_t DriverRows::rowCount() {
 
 ComPtr<IQEParameterValues> DriverRows::parameterOutputValues() {
   if (state() != QERowsetOpen) throw QEException(E_FAIL, message::rowsetIsClosed);
-  if (!query_.parameterValues) return nullptr;
+  if (!query_.parameterValues || !execution_) return nullptr;
   const auto values = make<CQEParameterValues>(connection_->sessionLink());
-  for (std::size_t i = 0; i < parameterOutput_.size(); ++i) {
+  for (std::size_t i = 0; i < execution_->output.size(); ++i) {
     ComPtr<IQEParameter> parameter;
     if (FAILED(query_.parameterValues->GetNthParameter(static_cast<std::int32_t>(i), parameter.put()))) continue;
     if (!isOutput(ask(parameter.get(), &IQEParameter::get_direction, QEUnknownParameterDirection))) continue;
-    ThrowIfFailed(values->Add(parameter.get(), DriverValueToVariant(*parameterOutput_[i], session())));
+    const DbValue* const value = execution_->output[i];
+    ThrowIfFailed(values->Add(parameter.get(), value ? DriverValueToVariant(*value, session()) : Variant()));
   }
   return values;
 }

@@ -2,9 +2,10 @@
 
 #include <memory>
 #include <optional>
+#include <span>
 
-#include "driver/rowset_handle.h"
 #include "driver/record_pool.h"
+#include "driver/rowset_handle.h"
 #include "rowset/prepared_query.h"
 #include "rowset/row_source.h"
 #include "session/cqe_connection.h"
@@ -31,7 +32,7 @@ class DriverRows final : public RowSource {
   void useClientBuffers(std::vector<ComPtr<CQEClientBindingInfo>> buffers) override;
   bool usesClientBuffer(std::size_t column) const override;
 
-  bool canScroll() const override { return !readsAhead(); }
+  bool canScroll() const override { return !pool_ && (isBound_ || !isToReadAhead()); }
   void restrictTo(const ParentLink& link) override { parentLink_ = link; }
   void invalidate() override;
   Landing move(RowMove move) override;
@@ -54,13 +55,25 @@ class DriverRows final : public RowSource {
     bool wasRequested = false;
     std::optional<Variant> value = {};  // read ahead of being asked for
 
-    ComPtr<CQEClientBindingInfo> clientBuffer = {};  // where the driver writes the values to
-    bool isNull = true;                              // of the buffer, like its type
+    std::span<std::byte> clientBuffer = {};  // where the driver writes the values to
+    bool isNull = true;                      // of the buffer, like its type
     std::uint32_t returnedType = QEUnknownValue;
 
     DbDll::BoundColumn bound() const {
       return {binding, static_cast<std::uint32_t>(type), static_cast<std::uint32_t>(size)};
     }
+  };
+  // What the driver gets to run the query, and gets again as long as that goes on.
+  struct Execution {
+    Execution() = default;
+    Execution(const Execution&) = delete;
+    ~Execution();
+
+    std::u16string commandText;
+    const DbQueryOptionsBlock* options = nullptr;
+    std::vector<Owned<DbBindInfo>> clientBuffers;
+    std::vector<DbBindInfo> clientBufferRecords;
+    std::vector<DbValue*> output;  // of each parameter value, unless null
   };
   // The arguments of a read that writes to client buffers, one of each for a column.
   struct BufferedRead {
@@ -72,36 +85,43 @@ class DriverRows final : public RowSource {
     std::vector<std::uint32_t> valueFlags;
   };
   // The rows from either end of the rowset to the current one: 1 is the first or the last row, 0 stands before or
-  // behind them all. Nothing when it isn't known.
+  // behind them all; both are 0 when there are none. Nothing when it isn't known.
   struct Place {
-    std::optional<std::int64_t> fromFirst;
-    std::optional<std::int64_t> fromLast;
+    std::optional<std::int64_t> fromFirst = {};
+    std::optional<std::int64_t> fromLast = {};
   };
+  static const Place beforeFirst;
+  static const Place behindLast;
+  static const Place withoutRows;
 
   [[noreturn]] void fail(DbErr status, const Owned<DbErrorInfo>& error = {}) const;
   SessionRef session() const { return connection_->session(); }
-  bool readsAhead() const;
 
   // ---- The driver's rowset ----
   void open();
   void prepareExecution();
+  void buildCommandText();
   void selectRows();
   DbErr execute(Owned<DbErrorInfo>& error);
+  RowsetHandle takeUnreadRowset();
   void keepForNextUser();
-  void takeBack();
+  void prepareReading();
   void release();
   DbErr closeRowset(Owned<DbErrorInfo>& error);
+  DbErr closeWithEvents(Owned<DbErrorInfo>& error);
 
   // ---- Columns ----
   void describeColumns();
   std::size_t columnAt(std::size_t readingPosition) const;
   void bindColumns();
   void bindColumn(Column& column, std::uint32_t ordinal);
+  void unbindColumns();
+  bool isToReadAhead() const;
   void startReadingAhead();
 
   // ---- Rows ----
   Landing moveToEnd(RowMove end);
-  Landing restart(RowMove end);
+  void restart(bool toFirst);
   Landing step(bool forward);
   DbErr readRecord(DbReadDirection direction, DbHandle bookmark, bool isFirstRead, Owned<DbErrorInfo>& error);
   DbErr readRecordAhead(Owned<DbErrorInfo>& error);
@@ -122,21 +142,19 @@ class DriverRows final : public RowSource {
 
   QERowsetStateEnum state_ = QERowsetClosed;
   RowsetHandle rowset_;
-  std::u16string commandText_;  // of the running execution
+  std::optional<Execution> execution_;  // the latest one
   bool canRewind_;
   ParentLink parentLink_;
-  std::vector<Owned<DbValue>> parameterOutput_;
 
   std::vector<Column> columns_;  // as hosts see them
   std::vector<FieldDescription> ownFields_;
   std::vector<ComPtr<CQEClientBindingInfo>> clientBuffers_;
-  bool isBound_ = false;
+  bool isBound_ = false;  // all columns, and as the client buffers want it
   std::unique_ptr<DbRecordPool> pool_;
 
   BufferedRead bufferedRead_;
 
   Place place_;
-  bool isEmpty_ = false;  // has no row at all
   std::vector<DbHandle> bookmarks_;
   std::optional<std::int32_t> currentBookmark_;
 };

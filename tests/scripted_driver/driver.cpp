@@ -292,6 +292,7 @@ DbErr DbExecuteQuery(DbHandle connection, std::uint32_t queryType, const DbQuery
                      const DbQueryOptionsBlock* options, const char16_t* commandText, std::uint32_t reserved,
                      DbHandle* rowset, DbValue** parameterOutput, DbErrorInfo** error) {
   script().record(__func__);
+  script().executionArguments.push_back({query, options, commandText, parameterOutput});
   return DbExecuteQueryEx(connection, queryType, query, options, commandText, reserved, 0, nullptr, rowset,
                           parameterOutput, error);
 }

@@ -1,8 +1,6 @@
 #include "core/cqe_properties.h"
 #include "criteria/cqe_link.h"
-#include "criteria/cqe_link.h"
 #include "criteria/cqe_sort_fields.h"
-#include "criteria/cqe_top_n_info.h"
 #include "criteria/cqe_top_n_info.h"
 #include "engine/rowset/rowset_reading.h"
 #include "engine/session/tables/tables_fixture.h"

@@ -42,6 +42,8 @@ void advise(IUnknown* source, IUnknown* sink) {
 }
 
 struct RowsetTest : TablesTest {
+  using TablesTest::TablesTest;
+
   ComPtr<CQERowset> rowsetOf(MemoryRows::Data& data, const char16_t* name = u"Rows") {
     return make<CQERowset>(session->sessionLink(), RowsetDescription{.name = name, .connection = connection},
                            std::make_unique<MemoryRows>(data));
