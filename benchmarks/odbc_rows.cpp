@@ -1,5 +1,5 @@
-// A million rows of eight columns from SQLite into VARIANTs: through the engine's driver layer and the
-// ODBC driver, and as a good plain ODBC program fetches them: blocks of rows in bound columns. The same for
+// A million rows of eight columns from SQLite into VARIANTs: as hosts read them from a rowset, through the engine's
+// driver layer alone, and as a good plain ODBC program fetches them: blocks of rows in bound columns. The same for
 // fewer rows with long values.
 
 #include <benchmark/benchmark.h>
@@ -9,6 +9,8 @@
 #include <array>
 #include <filesystem>
 
+#include "core/collection.h"
+#include "core/getters.h"
 #include "driver/db_dll.h"
 #include "driver/search_path.h"
 #include "driverkit/dates.h"
@@ -16,6 +18,7 @@
 #include "driverkit/values.h"
 #include "driverkit/variant_dates.h"
 #include "odbc/odbc_api.h"
+#include "session/cqe_session.h"
 #include "tests/temporary_directory.h"
 
 namespace {
@@ -122,6 +125,33 @@ void throughDriver(benchmark::State& state, const std::u16string& table, int exp
 }
 BENCHMARK_CAPTURE(throughDriver, million, u"t", rowCount)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(throughDriver, longValues, u"long", longRowCount)->Unit(benchmark::kMillisecond);
+
+void throughRowset(benchmark::State& state, const char16_t* command, int expectedRows) {
+  makeDatabase();
+  for (auto _ : state) {
+    const auto session = make<CQESession>();
+    ComPtr<IQEConnection> connection;
+    ComPtr<IQERowset> rowset;
+    session->CreateConnection(connection.put());
+    connection->put_DatabaseDLL(Bstr(u"tvdb_odbc.dll").get());
+    ask(connection.get(), &IQEConnection::get_LogonProperties)
+        ->FromString(Bstr(u"Data File=" + databasePath().u16string()).get());
+    connection->Open(QEOpenConnection_Default);
+    connection->OpenRowset(Variant(command), QEOpenRowset_CommandTextType, Variant(), rowset.put());
+    if (!rowset) return state.SkipWithError("no rowset");
+    const auto columns = itemsOf<IQERowsetColumn>(ask(rowset.get(), &IQERowset::get_Columns).get());
+    int rows = 0;
+    for (HRESULT result = S_OK; result == S_OK; result = rowset->MoveNext()) {
+      std::array<Variant, 8> row;
+      for (std::size_t i = 0; i < columns.size(); ++i) columns[i]->get_Value(&row[i]);
+      benchmark::DoNotOptimize(row);
+      ++rows;
+    }
+    if (rows != expectedRows) state.SkipWithError("rows are missing");
+  }
+}
+BENCHMARK_CAPTURE(throughRowset, million, u"SELECT * FROM t", rowCount)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(throughRowset, longValues, u"SELECT * FROM long", longRowCount)->Unit(benchmark::kMillisecond);
 
 Variant decimal(std::int64_t number) {
   DECIMAL value{};

@@ -566,6 +566,7 @@ void DriverRows::freeBookmarks() {
 }
 
 std::int32_t DriverRows::rowCount() {
+  if (state() != QERowsetOpen) throw QEException(E_FAIL, message::rowsetIsClosed);
   std::uint32_t count = 0;
   if (!rowset_ || dbDll_->DbGetNRecords(rowset_.get(), count) != DbErr_NoError) return 0;
   return std::max(static_cast<std::int32_t>(count), 0);

@@ -234,6 +234,18 @@ TEST_F(DriverRowsTest, GoesOnBehindARowThatCantBeRead) {
   EXPECT_EQ(number(rowset.get()), 3);
 }
 
+TEST_F(DriverRowsTest, CountsItsRowsWhileItIsOpen) {
+  const auto rowset = command();
+  std::int32_t count = -1;
+  EXPECT_EQ(rowset->get_RowCount(&count), E_FAIL);
+  rowset->MoveFirst();
+  EXPECT_EQ(rowset->get_RowCount(&count), S_OK);
+  EXPECT_EQ(count, 3);
+  driver->failures.insert({"DbGetNRecords", DriverError(1000, u"Who knows?")});
+  EXPECT_EQ(rowset->get_RowCount(&count), S_OK);
+  EXPECT_EQ(count, 0);
+}
+
 // ---- Bookmarks ----
 
 TEST_F(DriverRowsTest, GoesToBookmarksFromEverywhere) {
