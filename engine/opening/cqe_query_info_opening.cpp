@@ -51,8 +51,8 @@ ComPtr<IQERowset> CQEQueryInfo::open(const VARIANT& bindings, QEOpenRowsetOption
                                     .bookmarksRequired = has(QEOpenRowset_BookmarksRequired),
                                     .caseSensitiveStringData = parts_.caseSensitiveStringData});
   if (!plan.root) throw QEException(report(QE_E_QUERY));
-  return flattened(openNode(*plan.root, bindings, session()), options, sessionLink(), plan.recordSelection,
-                   parts_.parameterInputValues);
+  return flattened(openNode(*plan.root, bindings, session(), has(QEOpenRowset_CreateComposite)), options, sessionLink(),
+                   plan.recordSelection, parts_.parameterInputValues);
 }
 
 HRESULT CQEQueryInfo::BuildCommands(VARIANT_BOOL forDisplay, VARIANT* commands) {

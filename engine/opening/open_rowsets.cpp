@@ -5,11 +5,23 @@
 #include "rowset/cqe_rowset.h"
 #include "rowset/driver_rows.h"
 #include "rowset/joined_rows.h"
+#include "rowset/keyed_rows.h"
 
 namespace tv {
 namespace {
 
-ComPtr<IQERowset> openRows(const QueryNode& node, const VARIANT& bindings, const SessionRef& session) {
+// Whether all rows of a query, fetched at once, hold those of each look-up among them.
+bool isPlain(const QueryParts& query) {
+  const auto isColumn = [](IQEField* field) {
+    return ask(field, &IQEField::get_FieldKind, QEFieldKind_Unknown) == QEFieldKind_Database;
+  };
+  for (std::size_t i = 0; i < query.requiredFields->size(); ++i)
+    if (!isColumn(query.requiredFields->item(i))) return false;
+  return query.type == QueryType_Tables && query.groupFields->size() == 0 && query.topNInfos->size() == 0 &&
+         !query.groupRangeInfo && ask(query.options->source.get(), &IQEQueryOptions::get_MaxRecordsToRead) == 0;
+}
+
+ComPtr<IQERowset> openRows(const QueryNode& node, const VARIANT& bindings, const SessionRef& session, bool keepsRows) {
   if (node.rowsetTable) {
     ComPtr<IQERowset> rowset;
     const Variant values = ParameterValuesToVariant(node.query->parts().parameterInputValues.get());
@@ -18,25 +30,29 @@ ComPtr<IQERowset> openRows(const QueryNode& node, const VARIANT& bindings, const
   }
   const auto connection = engineObject<CQEConnection>(node.connection.get());
   if (!connection || !node.query) throw QEException(ReportError(session, E_UNEXPECTED));
+  std::unique_ptr<RowSource> rows =
+      std::make_unique<DriverRows>(connection, PrepareQuery(node.query->parts(), session));
+  if (keepsRows && isPlain(node.query->parts())) rows = std::make_unique<KeyedRows>(std::move(rows));
   const auto rowset = make<CQERowset>(
       connection->sessionLink(),
       RowsetDescription{.connection = node.connection, .isCaseSensitive = node.query->parts().caseSensitiveStringData},
-      std::make_unique<DriverRows>(connection, PrepareQuery(node.query->parts(), session)));
+      std::move(rows));
   node.query->addChild(rowset.get());  // lives for as long as its rowset
   return rowset;
 }
 
 }  // namespace
 
-ComPtr<IQERowset> openNode(const QueryNode& node, const VARIANT& bindings, const SessionRef& session) {
-  auto rowset = openRows(node, bindings, session);
+ComPtr<IQERowset> openNode(const QueryNode& node, const VARIANT& bindings, const SessionRef& session, bool joinsRows,
+                           bool isChild) {
+  auto rowset = openRows(node, bindings, session, joinsRows && isChild);
   const auto hierarchy = query<IQERowsetHierarchy>(rowset);
   if (hierarchy) {
     hierarchy->put_ChildLookupOrder(node.childLookupOrder);
     hierarchy->put_DoOuterJoinWithParent(node.doOuterJoinWithParent ? VARIANT_TRUE : VARIANT_FALSE);
   }
   for (const auto& child : node.children) {
-    const auto childRowset = openNode(*child, bindings, session);
+    const auto childRowset = openNode(*child, bindings, session, joinsRows, true);
     if (!hierarchy) throw QEException(ReportError(session, E_POINTER));
     ThrowIfFailed(hierarchy->AttachChildRowset(childRowset.get(), child->parentLinks.get()));
   }

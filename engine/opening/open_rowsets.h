@@ -6,7 +6,9 @@
 namespace tv {
 
 // The rowset of a node, with those of the nodes below it as its children. Nothing runs yet. Throws QEException.
-ComPtr<IQERowset> openNode(const QueryNode& node, const VARIANT& bindings, const SessionRef& session);
+// Rows that hosts only see joined may be kept.
+ComPtr<IQERowset> openNode(const QueryNode& node, const VARIANT& bindings, const SessionRef& session, bool joinsRows,
+                           bool isChild = false);
 
 // The same rows in one flat rowset, when that was asked for and there is more than one.
 ComPtr<IQERowset> flattened(ComPtr<IQERowset> rowset, QEOpenRowsetOptionEnum options, const SessionLink& session,

@@ -18,6 +18,7 @@
 
 namespace tv {
 
+class CQERowsetColumn;
 class CQERowsetColumns;
 class CQERowsets;
 class CQETable;
@@ -90,9 +91,12 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   HRESULT move(QEMoveTypeEnum type);
   // Without events. A rowset that is made with its rows at hand starts this way.
   void goToFirstRow();
+  // A row of nulls, too.
+  bool isOnRow() const { return position_ == Position::Row; }
 
   ComPtr<CQERowsetColumns> columns();
   void useClientBuffers(std::vector<ComPtr<CQEClientBindingInfo>> buffers);
+  void forgetRows() { source_->forgetRows(); }
 
   // What columns need to read and keep their values.
   std::uint64_t currentRow() const { return row_; }  // another number for each row
@@ -171,12 +175,26 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
 
   // ---- Which rows belong to the rowset ----
 
+  static CQERowsetColumn* findColumn(CQERowset* rowset, IUnknown* field);
   ParentLinks::Fields linkedFields();
   // False when there can be no rows for the parent's current one.
   bool followParent();
+  bool standWithoutRow();
+  void findKeyColumns();
+  enum class KeyLookup { Found, NoRow, Unknown };
+  KeyLookup lookUpByKey();
   CompiledCriteria compile(IQERangeInfoNode* criteria, IQEParameterValues* parameterValues);
   bool isMember();  // the source's current row
   const VARIANT& value(std::size_t column) override;
+
+  // Columns that have the same values for a row of the parent, when that is all that links ask for.
+  struct KeyColumn {
+    std::size_t own;
+    CQERowsetColumn* outer;
+  };
+  std::optional<std::vector<KeyColumn>> keyColumns_;
+  bool knowsKeyColumns_ = false;
+  std::vector<KeyValue> key_;
 
   bool knowsParentRow_ = false;  // whose conditions the source has, too
   std::optional<CompiledCriteria> parentTest_;

@@ -25,7 +25,7 @@ HRESULT CQERowset::put_ParentRowset(IQERowset* parent) {
   for (ComPtr<CQERowset> ancestor = own; ancestor; ancestor = ancestor->parentRowset())
     if (ancestor.get() == this) return report(E_INVALIDARG);  // moves would have no end
   parent_ = own ? own->self_ : nullptr;
-  knowsParentRow_ = false;
+  knowsParentRow_ = knowsKeyColumns_ = false;
   return S_OK;
 }
 
@@ -60,7 +60,7 @@ HRESULT CQERowset::get_ParentRowsetLinks(IQELinkNode** links) {
 HRESULT CQERowset::put_ParentRowsetLinks(IQELinkNode* links) {
   return method([&] {
     parentLinks_.reset();
-    knowsParentRow_ = false;
+    knowsParentRow_ = knowsKeyColumns_ = false;
     if (links) parentLinks_.emplace(links);
   });
 }
@@ -86,6 +86,8 @@ HRESULT CQERowset::Invalidate() {
     isOutdated_ = true;
     return S_OK;
   }
+  const bool isFresh = position_ == Position::None && !useNullRecord_ && !isEmpty_ && !isPending_ && !knowsParentRow_;
+  if (isFresh) return S_OK;
   return method([&] {
     useNullRecord_ = isEmpty_ = isPending_ = false;
     position_ = Position::None;
@@ -109,23 +111,24 @@ HRESULT CQERowset::UseNullRecord() {
 
 // ---- Which rows belong to the rowset ----
 
+// The first column that stands for the field, from the rowset upwards.
+CQERowsetColumn* CQERowset::findColumn(CQERowset* rowset, IUnknown* field) {
+  for (ComPtr<CQERowset> next(rowset); next; next = next->parentRowset()) {
+    const auto columns = next->columns();
+    if (const auto position = columns->findField(field)) return &columns->column(*position);
+  }
+  return nullptr;
+}
+
 ParentLinks::Fields CQERowset::linkedFields() {
-  // The first column that stands for the field, and the rowset that has it.
-  const auto find = [](CQERowset* rowset, IUnknown* field) -> CQERowsetColumn* {
-    for (ComPtr<CQERowset> next(rowset); next; next = next->parentRowset()) {
-      const auto columns = next->columns();
-      if (const auto position = columns->findField(field)) return &columns->column(*position);
-    }
-    return nullptr;
-  };
   return {
       .outerValue = [=, this](IUnknown* field) -> std::optional<Variant> {
-        CQERowsetColumn* const column = find(parentRowset().get(), field);
+        CQERowsetColumn* const column = findColumn(parentRowset().get(), field);
         return column ? std::optional(column->valueForHosts()) : std::nullopt;
       },
       .find =
           [=, this](IUnknown* field) {
-            CQERowsetColumn* const column = find(this, field);
+            CQERowsetColumn* const column = findColumn(this, field);
             return ComPtr<IQEField>(column ? &column->field() : nullptr);
           },
   };
@@ -133,12 +136,14 @@ ParentLinks::Fields CQERowset::linkedFields() {
 
 bool CQERowset::followParent() {
   if (knowsParentRow_) return true;
-  ComPtr<IQERangeInfoNode> criteria;
-  if (parentLinks_ && !(criteria = parentLinks_->criteria(linkedFields(), session()))) {
-    isEmpty_ = true;
-    position_ = Position::BehindLast;
-    return false;
+  const KeyLookup lookup = source_->findsRowsByKey() ? lookUpByKey() : KeyLookup::Unknown;
+  if (lookup == KeyLookup::NoRow) return standWithoutRow();
+  if (lookup == KeyLookup::Found) {
+    parentTest_.reset();
+    return knowsParentRow_ = true;
   }
+  ComPtr<IQERangeInfoNode> criteria;
+  if (parentLinks_ && !(criteria = parentLinks_->criteria(linkedFields(), session()))) return standWithoutRow();
   parentTest_.reset();
   if (criteria) parentTest_.emplace(compile(criteria.get(), nullptr));
   // Criteria on fields of the rowset's own would keep it alive, and no source could use them.
@@ -146,6 +151,39 @@ bool CQERowset::followParent() {
   source_->restrictTo({!parent_.expired(), std::move(criteria)});
   knowsParentRow_ = true;
   return true;
+}
+
+bool CQERowset::standWithoutRow() {
+  isEmpty_ = true;
+  position_ = Position::BehindLast;
+  return false;
+}
+
+void CQERowset::findKeyColumns() {
+  knowsKeyColumns_ = true;
+  keyColumns_.reset();
+  const auto fields = parentLinks_ ? parentLinks_->equalFields() : ParentLinks::EqualFields();
+  if (!fields) return;
+  std::vector<KeyColumn> found;
+  for (const auto& [from, to] : *fields) {
+    CQERowsetColumn* const outer[] = {findColumn(parentRowset().get(), from), findColumn(parentRowset().get(), to)};
+    const auto own = columns()->findField(outer[0] ? to : from);
+    if (!outer[0] == !outer[1] || !own) return;
+    found.push_back({*own, outer[0] ? outer[0] : outer[1]});
+  }
+  keyColumns_ = std::move(found);
+}
+
+CQERowset::KeyLookup CQERowset::lookUpByKey() {
+  if (!knowsKeyColumns_) findKeyColumns();
+  if (!keyColumns_) return KeyLookup::Unknown;
+  key_.clear();
+  for (const KeyColumn& column : *keyColumns_) {
+    const VARIANT& value = column.outer->valueForHosts();
+    if (value.vt == VT_EMPTY || value.vt == VT_NULL) return KeyLookup::NoRow;
+    key_.push_back({column.own, &value});
+  }
+  return callSource([&] { return source_->findRows(key_); }) ? KeyLookup::Found : KeyLookup::Unknown;
 }
 
 CompiledCriteria CQERowset::compile(IQERangeInfoNode* criteria, IQEParameterValues* parameterValues) {

@@ -43,6 +43,7 @@ const DbQueryOptionsBlock& DriverQueryOptions::read(bool withModifications) {
   block_.scrollableCursorRequired = scrollableCursorRequired;
   block_.bookmarksRequired = bookmarksRequired;
   block_.usesParentLinkCriteria = usesParentLinkCriteria;
+  block_.maximumRecords = 0;
   if (source) {
     const auto isSet = [&](auto getter, std::uint16_t current) {
       return ask(source.get(), getter, current ? VARIANT_TRUE : VARIANT_FALSE) != VARIANT_FALSE;
@@ -55,6 +56,7 @@ const DbQueryOptionsBlock& DriverQueryOptions::read(bool withModifications) {
       if (const auto modifications = ask(source.get(), &IQEQueryOptions::get_SQLModifications))
         modifications_ = describe(modifications.get());
   }
+  if (maximumRecords) block_.maximumRecords = maximumRecords;
   block_.modifications = withModifications && modifications_ ? modifications_->get() : nullptr;
   return block_;
 }

@@ -17,6 +17,7 @@ class DriverQueryOptions {
   bool scrollableCursorRequired = false;
   bool bookmarksRequired = false;
   bool usesParentLinkCriteria = false;
+  std::uint32_t maximumRecords = 0;  // 0: as many as the host wants
 
   // As they are now, valid until the next call. Only the SQL modifications stay what they were when they were
   // first needed; they are for queries of rowsets without a parent.

@@ -154,6 +154,7 @@ void DriverRows::buildCommandText() {
 // The parent's row comes first.
 void DriverRows::selectRows() {
   query_.options->usesParentLinkCriteria = parentLink_.criteria != nullptr;
+  query_.options->maximumRecords = parentLink_.maximumRows;
   if (!query_.usesDefinition()) return;
   if (!parentLink_.criteria || !query_.criteria) {
     query_.select((parentLink_.criteria ? parentLink_.criteria : query_.criteria).get(), session());

@@ -27,8 +27,8 @@ struct JoinedRows::Node {
 
 namespace {
 
-bool isAtEnd(CQERowset& rowset) { return ask(&rowset, &IQERowset::get_EOF) != VARIANT_FALSE; }
-bool isAtBeginning(CQERowset& rowset) { return ask(&rowset, &IQERowset::get_BOF) != VARIANT_FALSE; }
+// A failure is thrown, and never stands for the end of the rows.
+bool moveTo(CQERowset& rowset, QEMoveTypeEnum type) { return rowset.move(type) == S_OK && rowset.isOnRow(); }
 
 }  // namespace
 
@@ -65,20 +65,22 @@ QERowsetStateEnum JoinedRows::state() {
 
 void JoinedRows::findColumns() {
   if (!columns_.empty()) return;
-  for (const auto& rowset : rowsets_)
-    for (std::size_t i = 0; i < rowset->columns()->size(); ++i) columns_.push_back({rowset.get(), i});
+  for (const auto& rowset : rowsets_) {
+    const auto columns = rowset->columns();
+    for (std::size_t i = 0; i < columns->size(); ++i) columns_.push_back(&columns->column(i));
+  }
 }
 
 ColumnFields JoinedRows::columnFields() {
   findColumns();
   std::vector<ComPtr<IQEField>> fields;
-  for (const Place& place : columns_) fields.emplace_back(&place.rowset->columns()->column(place.column).field());
+  for (const CQERowsetColumn* column : columns_) fields.emplace_back(&column->field());
   return fields;
 }
 
 void JoinedRows::read(std::size_t column, Variant& value) {
   findColumns();
-  value = columns_[column].rowset->columns()->column(columns_[column].column).valueForHosts();
+  value = columns_[column]->valueForHosts();
 }
 
 void JoinedRows::useClientBuffers(std::vector<ComPtr<CQEClientBindingInfo>> buffers) {
@@ -101,23 +103,26 @@ ComPtr<IQEParameterValues> JoinedRows::parameterOutputValues() {
 // ---- Rows: each of these answers whether there is one ----
 
 Landing JoinedRows::move(RowMove move) {
+  if (move == RowMove::First)
+    for (const auto& rowset : rowsets_) rowset->forgetRows();
   const bool hasRow = move == RowMove::First ? moveToFirst(*root_) : moveToNext(*root_, true);
-  return hasRow ? Landing::Row : Landing::NoRow;
+  isPending_ = !hasRow && move == RowMove::First && state() == QERowsetOpening;
+  return isPending_ ? Landing::Pending : hasRow ? Landing::Row : Landing::NoRow;
 }
 
 bool JoinedRows::moveToFirst(Node& node) {
-  node.rowset->Invalidate();
+  // What has opened meanwhile isn't opened again.
+  if (!std::exchange(isPending_, false)) ThrowIfFailed(node.rowset->Invalidate());
   node.rowset->useClientBuffers(clientBuffers_);
-  const HRESULT result = node.rowset->move(QEMoveFirst);
-  if (result != S_OK) return false;  // no row at all, or none for this row of its parent
+  if (!moveTo(*node.rowset, QEMoveFirst)) return false;  // no row at all, or none for this row of its parent
   return findChildRows(node) || moveToNext(node, false);
 }
 
 bool JoinedRows::moveToNext(Node& node, bool childrenFirst) {
-  if (isAtEnd(*node.rowset)) return false;
-  if (childrenFirst && node.hasChildren() && !isAtBeginning(*node.rowset) && findNextChildRows(node)) return true;
+  if (!node.rowset->isOnRow()) return false;
+  if (childrenFirst && node.hasChildren() && findNextChildRows(node)) return true;
   do {
-    if (node.rowset->move(QEMoveNext) != S_OK || isAtEnd(*node.rowset)) return false;
+    if (!moveTo(*node.rowset, QEMoveNext)) return false;
   } while (!findChildRows(node));
   return true;
 }
@@ -214,7 +219,7 @@ bool JoinedRows::turnCombinations(Node& parent) {
 bool JoinedRows::turnSideBySide(Node& parent) {
   bool isAdvanced = false;
   for (const auto& child : parent.linked) {
-    if (child->repeats || isAtEnd(*child->rowset)) continue;
+    if (child->repeats || !child->rowset->isOnRow()) continue;
     if (moveToNext(*child, true)) {
       isAdvanced = true;
       continue;

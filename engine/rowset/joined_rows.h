@@ -28,10 +28,6 @@ class JoinedRows final : public RowSource {
 
  private:
   struct Node;
-  struct Place {
-    CQERowset* rowset;
-    std::size_t column;
-  };
 
   std::unique_ptr<Node> makeNode(ComPtr<CQERowset> rowset);
   void findColumns();
@@ -51,9 +47,10 @@ class JoinedRows final : public RowSource {
   const RowConditions conditions_;
   std::vector<ComPtr<CQERowset>> rowsets_;  // the root first, then each child with those below it
   const std::unique_ptr<Node> root_;
-  std::vector<Place> columns_;
+  std::vector<CQERowsetColumn*> columns_;
   std::vector<ComPtr<CQEClientBindingInfo>> clientBuffers_;
   ComPtr<IQEParameterValues> parameterOutputValues_;
+  bool isPending_ = false;  // the root is still opening
 };
 
 ComPtr<IQERowset> makeJoinedRowset(ComPtr<IQERowset> root, const SessionLink& session, bool isCaseSensitive,

@@ -80,6 +80,21 @@ ComPtr<IQELinkNode> ParentLinks::copy(const Node& node, const Fields& fields, co
   return copied;
 }
 
+// ---- Keys ----
+
+std::optional<ParentLinks::EqualFields> ParentLinks::equalFields() const {
+  EqualFields fields;
+  return addEqualFields(top_, fields) ? std::optional(std::move(fields)) : std::nullopt;
+}
+
+bool ParentLinks::addEqualFields(const Node& node, EqualFields& fields) {
+  if (node.linkOperator == QEAndLink && node.parts.size() == 2)
+    return addEqualFields(node.parts[0], fields) && addEqualFields(node.parts[1], fields);
+  if (node.linkOperator != QEEqualLink || !node.from.identity || !node.to.identity) return false;
+  fields.push_back({node.from.identity, node.to.identity});
+  return true;
+}
+
 // ---- Criteria ----
 
 class ParentLinks::CriteriaBuilder {

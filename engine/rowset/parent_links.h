@@ -3,6 +3,7 @@
 #include <tvplatform/values.h>
 #include <tvqe/joins.h>
 
+#include <array>
 #include <functional>
 #include <optional>
 #include <vector>
@@ -24,11 +25,15 @@ class ParentLinks {
     std::function<ComPtr<IQEField>(IUnknown* identity)> find;
   };
 
+  using EqualFields = std::vector<std::array<IUnknown*, 2>>;
+
   explicit ParentLinks(IQELinkNode* links) : top_(links) {}
 
   // What the links ask of the rowset's own rows now. Null when no row can meet it, because it compares with a null.
   // Throws QEException for links that say nothing of the rowset's rows.
   ComPtr<IQERangeInfoNode> criteria(const Fields& fields, const SessionRef& session) const;
+  // The fields that must be equal, if the links say this and nothing else.
+  std::optional<EqualFields> equalFields() const;
   ComPtr<IQELinkNode> nodes(const Fields& fields, const SessionRef& session) const;
 
  private:
@@ -49,6 +54,8 @@ class ParentLinks {
     std::vector<Node> parts;  // the subtrees of an And or an Or, two unless something is missing
   };
   class CriteriaBuilder;
+
+  static bool addEqualFields(const Node& node, EqualFields& fields);
 
   static ComPtr<IQELinkNode> copy(const Node& node, const Fields& fields, const SessionRef& session);
 

@@ -37,6 +37,13 @@ struct RowConditions {
 struct ParentLink {
   bool hasParent = false;
   ComPtr<IQERangeInfoNode> criteria;  // null: all of them, or none that the source can test
+  std::uint32_t maximumRows = 0;      // more aren't read; 0: no limit
+};
+
+// A value that the rows of the parent's current row have in a column.
+struct KeyValue {
+  std::size_t column;
+  const VARIANT* value;  // not null
 };
 
 // What a source tells while a call to it runs. It must stand to be asked then: for values before it closes, for its
@@ -87,6 +94,12 @@ class RowSource {
   // From the next move to the first or last row on. The source may leave out other rows or not: the rowset looks at
   // each one, too.
   virtual void restrictTo(const ParentLink&) {}
+  // The same when the rows are those with certain values. True: the source has just these rows ready, and the rowset
+  // needn't look at them. False: it is to be restricted by criteria.
+  virtual bool findsRowsByKey() const { return false; }
+  virtual bool findRows(std::span<const KeyValue>) { return false; }
+  // Rows that were kept may be out of date.
+  virtual void forgetRows() {}
   // The current row is forgotten. The next move is to the first or last row.
   virtual void invalidate() {}
   // A rowset that isn't open yet, or not any more, opens with a move to the first row. From behind the last row
