@@ -99,7 +99,7 @@ HRESULT CQERowset::move(QEMoveTypeEnum type) {
   if (!isForward(type) && !source_->canScroll()) throw QEException(QE_E_FORWARD_ONLY, message::forwardOnlyRowset);
   if (useNullRecord_) return moveOnNullRecord(type);
   if (type != QEMoveFirst) requireOpen();
-  if ((type == QEMoveNext && isBehindLast()) || (type == QEMovePrevious && isBeforeFirst()))
+  if ((type == QEMoveNext && isAt(Position::BehindLast)) || (type == QEMovePrevious && isAt(Position::BeforeFirst)))
     throw QEException(QE_E_PAST_END, message::pastEndOfRowset);
 
   const bool mayHaveRows = followParent();
@@ -219,18 +219,18 @@ HRESULT CQERowset::put_Bookmark(VARIANT bookmark) {
   });
 }
 
+bool CQERowset::isAtOrClosed(Position end) {
+  if (useNullRecord_) return isAt(end) || !isOpen();
+  requireOpen();
+  return isAt(end);
+}
+
 HRESULT CQERowset::get_BOF(VARIANT_BOOL* isBefore) {
-  return answer(isBefore, [&] {
-    if (!useNullRecord_) requireOpen();
-    return isBeforeFirst();
-  });
+  return answer(isBefore, [&] { return isAtOrClosed(Position::BeforeFirst); });
 }
 
 HRESULT CQERowset::get_EOF(VARIANT_BOOL* isBehind) {
-  return answer(isBehind, [&] {
-    if (!useNullRecord_) requireOpen();
-    return isBehindLast();
-  });
+  return answer(isBehind, [&] { return isAtOrClosed(Position::BehindLast); });
 }
 
 HRESULT CQERowset::get_RowCount(std::int32_t* count) {

@@ -91,6 +91,7 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   HRESULT move(QEMoveTypeEnum type);
   // Without events. A rowset that is made with its rows at hand starts this way.
   void goToFirstRow();
+  QERowsetStateEnum state();
   // A row of nulls, too.
   bool isOnRow() const { return position_ == Position::Row; }
 
@@ -129,11 +130,10 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   }
   bool isBusy() const { return RunningCall::isWithin(this, source_.get()); }
   void requireIdle();
-  QERowsetStateEnum state();
   bool isOpen();
   void requireOpen();
-  bool isBeforeFirst() { return isEmpty_ || position_ == Position::BeforeFirst || !isOpen(); }
-  bool isBehindLast() { return isEmpty_ || position_ == Position::BehindLast || !isOpen(); }
+  bool isAt(Position end) const { return isEmpty_ || position_ == end; }  // of an open rowset
+  bool isAtOrClosed(Position end);
 
   HRESULT moveForHost(QEMoveTypeEnum type);
   template <class Move>

@@ -87,12 +87,12 @@ HRESULT CQERowset::Invalidate() {
     return S_OK;
   }
   const bool isFresh = position_ == Position::None && !useNullRecord_ && !isEmpty_ && !isPending_ && !knowsParentRow_;
-  if (isFresh) return S_OK;
   return method([&] {
+    leaveRow();
+    if (isFresh) return;
     useNullRecord_ = isEmpty_ = isPending_ = false;
     position_ = Position::None;
     knowsParentRow_ = false;
-    leaveRow();
     callSource([&] { source_->invalidate(); });
   });
 }

@@ -55,12 +55,6 @@ std::unique_ptr<JoinedRows::Node> JoinedRows::makeNode(ComPtr<CQERowset> rowset)
   return node;
 }
 
-QERowsetStateEnum JoinedRows::state() {
-  QERowsetStateEnum state = QERowsetClosed;
-  ThrowIfFailed(rowsets_[0]->get_State(&state));
-  return state;
-}
-
 // ---- Columns ----
 
 void JoinedRows::findColumns() {

@@ -14,7 +14,7 @@ class JoinedRows final : public RowSource {
   JoinedRows(ComPtr<CQERowset> root, RowConditions conditions);
   ~JoinedRows() override;
 
-  QERowsetStateEnum state() override;
+  QERowsetStateEnum state() override { return rowsets_[0]->state(); }
   void close() override { ThrowIfFailed(rowsets_[0]->Close()); }
   bool cancel() override { return true; }  // there is nothing of its own to cancel
 

@@ -97,6 +97,15 @@ std::size_t contentSize(const VARIANT& value) {
   return static_cast<std::size_t>(std::max(SafeArrayGetElementCount(VariantGetArray(value)), 0)) + 2 * overhead;
 }
 
+std::vector<QEValueTypeEnum> typesOf(const ColumnFields& columns) {
+  std::vector<QEValueTypeEnum> types;
+  if (const auto* fields = std::get_if<std::vector<ComPtr<IQEField>>>(&columns))
+    for (const auto& field : *fields) types.push_back(ask(field.get(), &IQEField::get_DataType, QEUnknownValue));
+  else
+    for (const auto& field : std::get<std::vector<FieldDescription>>(columns)) types.push_back(field.type);
+  return types;
+}
+
 }  // namespace
 
 KeyedRows::KeyedRows(std::unique_ptr<RowSource> source, KeyedRowsLimits limits)
@@ -126,13 +135,11 @@ void KeyedRows::forgetRows() {
 // The columns of the first key are those of all.
 bool KeyedRows::knowsKey(std::span<const KeyValue> key) {
   if (columns_.empty()) {
-    const auto fields = source_->columnFields();
-    const auto* known = std::get_if<std::vector<ComPtr<IQEField>>>(&fields);
-    if (!known) return isKeySupported_ = false;
-    columns_.resize(known->size());
+    const std::vector<QEValueTypeEnum> types = typesOf(source_->columnFields());
+    columns_.resize(types.size());
     std::iota(columns_.begin(), columns_.end(), 0);
     for (const KeyValue& part : key) {
-      const auto type = ask((*known)[part.column].get(), &IQEField::get_DataType, QEUnknownValue);
+      const QEValueTypeEnum type = types[part.column];
       isKeySupported_ = isKeySupported_ && (type == QEStringValue || type == QEDateValue || isNumber(type));
       keyColumns_.push_back({part.column, type});
     }

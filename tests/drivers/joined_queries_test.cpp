@@ -1,0 +1,176 @@
+// Queries made at random over two connections, whose rows must be those of the source's own joins.
+
+#include <tvplatform/text.h>
+
+#include <algorithm>
+#include <random>
+
+#include "core/driver_values.h"
+#include "core/getters.h"
+#include "drivers/source_under_test.h"
+#include "query/cqe_query_info.h"
+#include "session/cqe_session.h"
+
+namespace tv {
+namespace {
+
+using Rows = std::vector<std::vector<std::u16string>>;
+
+constexpr std::size_t tableCount = 4;
+constexpr std::size_t columnCount = 3;
+// Texts in two letter cases: the same text for the engine, but not for most sources.
+const std::vector<std::u16string> someValues[columnCount] = {
+    {u"1", u"2", u"3", u"4", u"NULL"},
+    {u"'a'", u"'A'", u"'b'", u"'Ö'", u"'ö'", u"''", u"NULL"},
+    {u"'2026-01-31'", u"'2026-02-01'", u"'1899-12-30'", u"NULL"}};
+const std::u16string columnNames[columnCount] = {u"n", u"x", u"d"};
+
+std::u16string textOf(const VARIANT& value) { return value.vt == VT_EMPTY ? u"-" : VariantToString(value); }
+
+struct JoinedQueries : SourceUnderTest {
+  JoinedQueries() {
+    for (std::size_t i = 0; i < tableCount; ++i) makeTable(tableName(i), u"n INTEGER, x VARCHAR(10), d DATE");
+    for (auto& connection : connections) {
+      session->CreateConnection(connection.put());
+      connection->put_DatabaseDLL(Bstr(u"tvdb_odbc.dll").get());
+      connection->put_ConnectionString(Bstr(connectionString()).get());
+      EXPECT_EQ(connection->Open(QEOpenConnection_Default), S_OK);
+    }
+  }
+
+  int number(int first, int last) { return std::uniform_int_distribution(first, last)(random); }
+  template <class T>
+  const T& pick(const std::vector<T>& values) {
+    return values[static_cast<std::size_t>(number(0, static_cast<int>(values.size()) - 1))];
+  }
+  static std::u16string tableName(std::size_t table) { return u"joined" + fromUtf8(std::to_string(table)); }
+  static std::u16string columnName(std::size_t table, std::size_t column) {
+    return tableName(table) + u"." + columnNames[column];
+  }
+  ComPtr<IQEField> field(std::size_t table, std::size_t column) {
+    ComPtr<IQETable> found;
+    ComPtr<IQEField> field;
+    ask(connections[sides[table]].get(), &IQEConnection::get_Tables)->get_Item(Variant(tableName(table)), found.put());
+    ask(found.get(), &IQETable::get_Fields)->get_Item(Variant(columnNames[column]), field.put());
+    EXPECT_TRUE(field);
+    return field;
+  }
+
+  void fillTables() {
+    for (std::size_t i = 0; i < tableCount; ++i) {
+      run(u"DELETE FROM " + tableName(i));
+      std::u16string rows;
+      for (int row = number(0, 20); row > 0; --row) {
+        rows += rows.empty() ? u" VALUES (" : u"), (";
+        for (std::size_t column = 0; column < columnCount; ++column)
+          rows += (column ? u", " : u"") + pick(someValues[column]);
+      }
+      if (!rows.empty()) run(u"INSERT INTO " + tableName(i) + rows + u")");
+    }
+  }
+
+  // Each adds the same thing to the query and to the command.
+  void addTables(std::size_t count) {
+    const auto fields = ask(query.get(), &IQEQueryInfo::get_RequiredFields);
+    for (std::size_t table = 0; table < count; ++table) {
+      sides[table] = static_cast<std::size_t>(number(0, 1));
+      for (std::size_t column = 0; column < columnCount; ++column) {
+        fields->Add(field(table, column).get());
+        command += (command.empty() ? u"SELECT " : u", ") + columnName(table, column);
+      }
+    }
+    command += u" FROM " + tableName(0);
+  }
+  void addLink(std::size_t from, std::size_t to, std::size_t column, bool isOuter) {
+    ComPtr<IQELink> link;
+    session->CreateLink(link.put());
+    link->put_FromField(field(from, column).get());
+    link->put_ToField(field(to, column).get());
+    link->put_JoinType(isOuter ? QELeftOuterJoin : QEInnerJoin);
+    ask(query.get(), &IQEQueryInfo::get_Links)->Add(link.get());
+    command += (isOuter ? u" LEFT JOIN " : u" JOIN ") + tableName(to) + u" ON " + columnName(from, column) + u" = " +
+               columnName(to, column);
+  }
+  void addCriteria(std::size_t tables) {
+    const bool isOr = number(0, 1) == 0;
+    ComPtr<IQERangeInfoNode> all;
+    for (int i = number(0, 2); i > 0; --i) {
+      const auto table = static_cast<std::size_t>(number(0, static_cast<int>(tables) - 1));
+      const int value = number(1, 4);
+      const bool isLess = number(0, 1) == 0;
+      ComPtr<IQERangeInfoNode> node;
+      session->CreateRangeInfoNode(node.put());
+      node->put_Field(field(table, 0).get());
+      node->put_Operator(isLess ? QESelectIfLessThan : QESelectIfEqual);
+      node->put_Value(Variant(value));
+      command += (!all   ? u" WHERE "
+                  : isOr ? u" OR "
+                         : u" AND ") +
+                 columnName(table, 0) + (isLess ? u" < " : u" = ") + fromUtf8(std::to_string(value));
+      if (!all) all = node;
+      else if (isOr) all->AppendORedCriteria(node.get());
+      else all->AppendANDedCriteria(node.get());
+    }
+    query->put_RangeInfo(all.get());
+  }
+
+  Rows rowsOfEngine(std::size_t tables) {
+    ComPtr<IQERowset> rowset;
+    if (FAILED(query->OpenRowset(QEOpenRowset_CreateComposite, rowset.put()))) return {{u"no rowset"}};
+    const auto columns = ask(rowset.get(), &IQERowset::get_Columns);
+    std::vector<ComPtr<IQERowsetColumn>> wanted;
+    for (std::size_t i = 0; i < tables * columnCount; ++i) {
+      const auto position = Variant(field(i / columnCount, i % columnCount).get());
+      EXPECT_EQ(columns->get_Item(position, wanted.emplace_back().put()), S_OK);
+    }
+    Rows rows;
+    for (VARIANT_BOOL isAtEnd; rowset->get_EOF(&isAtEnd) == S_OK && !isAtEnd;) {
+      for (rows.emplace_back(); const auto& column : wanted)
+        rows.back().push_back(textOf(ask(column.get(), &IQERowsetColumn::get_Value)));
+      if (FAILED(rowset->MoveNext())) return {{u"no next row"}};
+    }
+    return rows;
+  }
+  Rows rowsOfSource() {
+    Rows texts;
+    for (const Row& row : rows(command)) {
+      texts.emplace_back();
+      for (const Variant& value : row) texts.back().push_back(textOf(value));
+    }
+    return texts;
+  }
+
+  std::mt19937 random{7};
+  ComPtr<CQESession> session = make<CQESession>();
+  ComPtr<IQEConnection> connections[2];
+  std::size_t sides[tableCount] = {};  // the connection of each table
+  ComPtr<IQEQueryInfo> query;
+  std::u16string command;
+};
+
+TEST_F(JoinedQueries, GiveTheRowsOfTheSourcesOwnJoins) {
+  int rowCount = 0;
+  for (int i = 0; i < 300; ++i) {
+    if (i % 20 == 0) fillTables();
+    session->CreateQueryInfo(query.put());
+    command.clear();
+    const auto tables = static_cast<std::size_t>(number(2, tableCount));
+    addTables(tables);
+    for (std::size_t table = 1; table < tables; ++table)
+      addLink(static_cast<std::size_t>(number(0, static_cast<int>(table) - 1)), table,
+              static_cast<std::size_t>(number(0, columnCount - 1)), number(0, 2) == 0);
+    addCriteria(tables);
+
+    Rows joined = rowsOfEngine(tables);
+    Rows expected = rowsOfSource();
+    std::ranges::sort(joined);
+    std::ranges::sort(expected);
+    ASSERT_EQ(joined, expected) << "query " << i << ": " << toUtf8(command) << " on " << sides[0] << sides[1]
+                                << sides[2] << sides[3];
+    rowCount += static_cast<int>(expected.size());
+  }
+  EXPECT_GT(rowCount, 3000);
+}
+
+}  // namespace
+}  // namespace tv
