@@ -1,3 +1,5 @@
+#include <tvplatform/text.h>
+
 #include "criteria/cqe_link_node.h"
 #include "engine/rowset/rowset_fixture.h"
 #include "rowset/joined_rows.h"
@@ -90,9 +92,9 @@ TEST_F(JoinedRowset, CombinesChildrenAsTheirParentSays) {
 }
 
 TEST_F(JoinedRowset, LeavesOutParentsThatLackARow) {
-  auto parentData = rowsNamed({{1, u"p1"}, {2, u"p2"}, {0, u"null"}, {3, u"p3"}});
-  auto childData = rowsNamed({{3, u"c3"}, {1, u"c1"}, {0, u"null"}});
   for (const bool isOuter : {false, true}) {
+    auto parentData = rowsNamed({{1, u"p1"}, {2, u"p2"}, {0, u"null"}, {3, u"p3"}});
+    auto childData = rowsNamed({{3, u"c3"}, {1, u"c1"}, {0, u"null"}});
     const auto parent = rowsetOf(parentData);
     attach(parent, rowsetOf(childData), isOuter);
     const Rows expected = isOuter ? Rows{"p1 c1", "p2 -", "null -", "p3 c3"} : Rows{"p1 c1", "p3 c3"};
@@ -109,9 +111,11 @@ TEST_F(JoinedRowset, TurnsUnlinkedChildrenFasterAndTheDeepestFastest) {
   attach(parent, rowsetOf(uData), false, false);
   EXPECT_EQ(all(joined(parent).get()), (Rows{"p a1 u1", "p a1 u2", "p a2 u1", "p a2 u2"}));
 
+  auto topData = rowsNamed({{1, u"p"}});
+  auto middleData = rowsNamed({{1, u"a1"}, {1, u"a2"}});
   auto deepData = rowsNamed({{1, u"d1"}, {1, u"d2"}});
-  parent = rowsetOf(parentData);
-  const auto middle = rowsetOf(aData);
+  parent = rowsetOf(topData);
+  const auto middle = rowsetOf(middleData);
   attach(parent, middle);
   attach(middle, rowsetOf(deepData));
   EXPECT_EQ(all(joined(parent).get()), (Rows{"p a1 d1", "p a1 d2", "p a2 d1", "p a2 d2"}));
@@ -127,7 +131,7 @@ TEST_F(JoinedRowset, TellsOfItsEndsAndGoesForwardOnly) {
   const auto sink = listenTo(rowset.get());
   EXPECT_EQ(rowset->MoveFirst(), S_OK);
   EXPECT_EQ(rowset->MoveNext(), S_FALSE);
-  EXPECT_EQ(takeLog(), (Log{"WillMove 1", "MoveComplete 1 1", "WillMove 2", "MoveComplete 2 1"}));
+  EXPECT_EQ(takeLog(), (Log{"WillMove 0", "MoveComplete 0", "WillMove 1", "MoveComplete 0"}));
   EXPECT_TRUE(ask(rowset.get(), &IQERowset::get_EOF));
   EXPECT_EQ(rowset->MoveNext(), QE_E_PAST_END);
   for (const auto move : {&IQERowset::MoveLast, &IQERowset::MovePrevious}) {
@@ -140,9 +144,9 @@ TEST_F(JoinedRowset, TellsOfItsEndsAndGoesForwardOnly) {
   EXPECT_EQ(rowset->Close(), E_FAIL);
   EXPECT_EQ(errorText(), u"This operation is not valid for a closed rowset.");
 
+  auto lonely = rowsNamed({{1, u"p"}});
   auto strangers = rowsNamed({{2, u"s"}});
-  parentData.isOpen = true;
-  parent = rowsetOf(parentData);
+  parent = rowsetOf(lonely);
   attach(parent, rowsetOf(strangers));
   rowset = joined(parent);
   EXPECT_EQ(rowset->MoveFirst(), static_cast<HRESULT>(0x80049010));
@@ -150,16 +154,22 @@ TEST_F(JoinedRowset, TellsOfItsEndsAndGoesForwardOnly) {
 }
 
 TEST_F(JoinedRowset, FailureOfAChildIsNoEndOfItsRows) {
-  auto parentData = rowsNamed({{1, u"p1"}, {2, u"p2"}, {3, u"p3"}});
   for (const bool isOuter : {false, true}) {
-    for (int failing = 1; failing <= 8; ++failing) {
+    for (int failing = 1; failing <= 13; ++failing) {
+      auto parentData = rowsNamed({{1, u"p1"}, {2, u"p2"}, {3, u"p3"}});
       auto childData = rowsNamed({{1, u"c1"}, {2, u"c2"}, {3, u"c3"}});
       childData.whileMoving = [&](RowSourceListener&) {
         if (childData.moves == failing) throw QEException(E_FAIL);
       };
       const auto parent = rowsetOf(parentData);
       attach(parent, rowsetOf(childData), isOuter);
-      EXPECT_EQ(all(joined(parent).get()).back(), "failed") << "move " << failing;
+      // Each parent's row takes four moves: through three rows and to their end.
+      Rows expected{"p1 c1", "p2 c2", "p3 c3"};
+      if (failing <= 12) {
+        expected.resize(static_cast<std::size_t>(failing <= 1 ? 0 : failing <= 6 ? 1 : failing <= 11 ? 2 : 3));
+        expected.push_back("failed");
+      }
+      EXPECT_EQ(all(joined(parent).get()), expected) << "move " << failing;
     }
   }
 }
