@@ -160,10 +160,11 @@ ComPtr<IQELinkNode> prune(const ComPtr<IQELinkNode>& links, int level) {
 
   ComPtr<IQELinkNode> left[2];
   for (int i = 0; i < 2; ++i) {
-    const auto subTree = ask(links.get(), linkSides[i].getSubTree);
+    const LinkSide& side = linkSides[i];
+    const auto subTree = ask(links.get(), side.getSubTree);
     if (!subTree) continue;
     left[i] = prune(subTree, nextTreeLevel(level));
-    if (left[i] && left[i] != subTree) (*links.*linkSides[i].putSubTree)(left[i].get());
+    if (left[i] && left[i] != subTree) (*links.*side.putSubTree)(left[i].get());
   }
   if (left[0] && left[1]) return links;
   return left[0] ? left[0] : left[1];

@@ -73,10 +73,20 @@ TEST_F(RowsetTable, FollowsTheColumnsOfItsRowset) {
 }
 
 TEST_F(RowsetTable, CommandIsOpenedWhenItsRowsAreAskedFor) {
+  driver->tables = {{u"Lines", {{u"No"}, {u"Text"}}}};
+  driver->info[DbInfo_CanExecuteCommand] = 1;
+  reopen();
   const auto table = makeTable(u"Command", QETableType_RowsetTable);
   ComPtr<IQERowset> rowset;
   EXPECT_EQ(table->get_Rowset(Variant(), rowset.put()), E_FAIL);
-  EXPECT_EQ(names(ask(table.get(), &IQETable::get_Fields)), Names{});
+
+  table->put_RowsetCommandText(Bstr(u"Lines").get());
+  QEChangeTypeEnum changes[4];
+  EXPECT_EQ(table->Resync(nullptr, &changes[0], &changes[1], &changes[2], &changes[3]), S_OK);
+  EXPECT_EQ(changes[1], QEChange_Added);
+  EXPECT_EQ(names(ask(table.get(), &IQETable::get_Fields)), (Names{u"No", u"Text"}));
+  ASSERT_EQ(table->get_Rowset(Variant(), rowset.put()), S_OK);
+  EXPECT_EQ(ask(ask(rowset.get(), &IQERowset::get_Columns).get(), &IQERowsetColumns::get_Count), 2);
 }
 
 }  // namespace
