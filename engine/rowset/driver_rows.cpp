@@ -85,6 +85,8 @@ void DriverRows::fail(DbErr status, const Owned<DbErrorInfo>& error) const {
   throw QEException(ReportDriverError(session(), status, error));
 }
 
+void DriverRows::failRead(DbErr status) { fail(status, std::exchange(readError_, {})); }
+
 // ---- Opening ----
 
 QERowsetStateEnum DriverRows::state() {
@@ -410,27 +412,26 @@ Landing DriverRows::step(bool forward) {
   const bool fromOutside = (forward ? place_.fromFirst : place_.fromLast) == 0;
   const DbReadDirection direction =
       forward ? (fromOutside ? DbRead_First : DbRead_Next) : (fromOutside ? DbRead_Last : DbRead_Previous);
-  Owned<DbErrorInfo> error;
-  const DbErr status = readRecord(direction, 0, forward && fromOutside, error);
+  const DbErr status = readRecord(direction, 0, forward && fromOutside);
   if (status == DbErr_NoMoreRecords) {
+    readError_ = {};
     place_ = fromOutside ? withoutRows : forward ? behindLast : beforeFirst;
     return Landing::NoRow;
   }
-  if (status != DbErr_NoError) fail(status, error);
+  if (status != DbErr_NoError) failRead(status);
   if (place_.fromFirst) *place_.fromFirst += forward ? 1 : -1;
   if (place_.fromLast) *place_.fromLast += forward ? -1 : 1;
   return Landing::Row;
 }
 
-DbErr DriverRows::readRecord(DbReadDirection direction, DbHandle bookmark, bool isFirstRead,
-                             Owned<DbErrorInfo>& error) {
-  if (pool_) return readRecordAhead(error);
+DbErr DriverRows::readRecord(DbReadDirection direction, DbHandle bookmark, bool isFirstRead) {
+  if (pool_) return readRecordAhead();
   const auto read = [&] {
     const DbErr status =
         std::ranges::any_of(columns_, [](const Column& column) { return !column.clientBuffer.empty(); })
-            ? readIntoClientBuffers(direction, bookmark, isFirstRead, error)
-            : dbDll_->DbReadRecord(rowset_.get(), direction, bookmark, isFirstRead, &error);
-    return status == DbErr_NoError ? readWantedValues(error) : status;
+            ? readIntoClientBuffers(direction, bookmark, isFirstRead)
+            : dbDll_->DbReadRecord(rowset_.get(), direction, bookmark, isFirstRead, &readError_);
+    return status == DbErr_NoError ? readWantedValues() : status;
   };
   if (!dbDll_->needsDriverThread()) return read();
   // One change of threads for the record with its values.
@@ -445,11 +446,11 @@ DbErr DriverRows::readRecord(DbReadDirection direction, DbHandle bookmark, bool 
   return marshalled != DbErr_NoError ? marshalled : status;
 }
 
-DbErr DriverRows::readRecordAhead(Owned<DbErrorInfo>& error) {
+DbErr DriverRows::readRecordAhead() {
   DbRecordPool::Record& record = pool_->getReadRecord();
   if (record.status != DbErr_NoError) {
     if (record.status != DbErr_NoMoreRecords) place_ = {};  // the next one may follow
-    error = record.error;
+    readError_ = record.error;
     return record.status;
   }
   if (record.values.size() != columns_.size()) return DbErr_Unexpected;
@@ -457,8 +458,7 @@ DbErr DriverRows::readRecordAhead(Owned<DbErrorInfo>& error) {
   return DbErr_NoError;
 }
 
-DbErr DriverRows::readIntoClientBuffers(DbReadDirection direction, DbHandle bookmark, bool isFirstRead,
-                                        Owned<DbErrorInfo>& error) {
+DbErr DriverRows::readIntoClientBuffers(DbReadDirection direction, DbHandle bookmark, bool isFirstRead) {
   const std::size_t count = columns_.size();
   BufferedRead& row = bufferedRead_;
   row.bindings.resize(count);
@@ -475,9 +475,10 @@ DbErr DriverRows::readIntoClientBuffers(DbReadDirection direction, DbHandle book
     row.sizes[i] = bound.size;
     std::ranges::fill(column.clientBuffer, std::byte{});
   }
-  const DbErr status = dbDll_->DbReadRecordEx(
-      rowset_.get(), direction, bookmark, isFirstRead, row.bindings.data(), row.types.data(), row.sizes.data(),
-      static_cast<std::uint32_t>(count), row.nulls.data(), row.returnedTypes.data(), row.valueFlags.data(), &error);
+  const DbErr status =
+      dbDll_->DbReadRecordEx(rowset_.get(), direction, bookmark, isFirstRead, row.bindings.data(), row.types.data(),
+                             row.sizes.data(), static_cast<std::uint32_t>(count), row.nulls.data(),
+                             row.returnedTypes.data(), row.valueFlags.data(), &readError_);
   for (std::size_t i = 0; i < count; ++i) {
     Column& column = columns_[columnAt(i)];
     column.isNull = status != DbErr_NoError || row.nulls[i] != 0;
@@ -501,12 +502,12 @@ void DriverRows::readClientBuffer(const Column& column, Variant& value) const {
 }
 
 // A driver with a thread of its own is asked at once for all that the host reads of each row.
-DbErr DriverRows::readWantedValues(Owned<DbErrorInfo>& error) {
+DbErr DriverRows::readWantedValues() {
   if (!fetchesSequentially_ && dbDll_->getIsThreadSafe()) return DbErr_NoError;
   for (std::size_t i = 0; i < columns_.size(); ++i) {
     Column& column = columns_[columnAt(i)];
     if (!column.clientBuffer.empty() || !(fetchesSequentially_ || column.wasRequested)) continue;
-    const DbErr status = dbDll_->readColumn(rowset_.get(), column.bound(), column.value.emplace(), &error);
+    const DbErr status = dbDll_->readColumn(rowset_.get(), column.bound(), column.value.emplace(), &readError_);
     if (status == DbErr_NoError) continue;
     place_ = {};  // the driver stands on the record all the same
     return status == DbErr_NoMoreRecords ? DbErr_Unexpected : status;
@@ -523,9 +524,8 @@ void DriverRows::read(std::size_t position, Variant& value) {
     column.value.reset();
     return;
   }
-  Owned<DbErrorInfo> error;
-  const DbErr status = dbDll_->readColumn(rowset_.get(), column.bound(), value, &error);
-  if (status != DbErr_NoError) fail(status, error);
+  const DbErr status = dbDll_->readColumn(rowset_.get(), column.bound(), value, &readError_);
+  if (status != DbErr_NoError) failRead(status);
 }
 
 void DriverRows::forgetValues() {
@@ -553,9 +553,8 @@ Landing DriverRows::moveToBookmark(std::int32_t bookmark) {
   prepareReading();
   forgetValues();
   place_ = {};
-  Owned<DbErrorInfo> error;
-  const DbErr status = readRecord(DbRead_Bookmark, bookmarks_[static_cast<std::size_t>(bookmark)], false, error);
-  if (status != DbErr_NoError) fail(status, error);
+  const DbErr status = readRecord(DbRead_Bookmark, bookmarks_[static_cast<std::size_t>(bookmark)], false);
+  if (status != DbErr_NoError) failRead(status);
   currentBookmark_ = bookmark;
   return Landing::Row;
 }

@@ -95,6 +95,7 @@ class DriverRows final : public RowSource {
   static const Place withoutRows;
 
   [[noreturn]] void fail(DbErr status, const Owned<DbErrorInfo>& error = {}) const;
+  [[noreturn]] void failRead(DbErr status);
   SessionRef session() const { return connection_->session(); }
 
   // ---- The driver's rowset ----
@@ -123,12 +124,11 @@ class DriverRows final : public RowSource {
   Landing moveToEnd(RowMove end);
   void restart(bool toFirst);
   Landing step(bool forward);
-  DbErr readRecord(DbReadDirection direction, DbHandle bookmark, bool isFirstRead, Owned<DbErrorInfo>& error);
-  DbErr readRecordAhead(Owned<DbErrorInfo>& error);
-  DbErr readIntoClientBuffers(DbReadDirection direction, DbHandle bookmark, bool isFirstRead,
-                              Owned<DbErrorInfo>& error);
+  DbErr readRecord(DbReadDirection direction, DbHandle bookmark, bool isFirstRead);
+  DbErr readRecordAhead();
+  DbErr readIntoClientBuffers(DbReadDirection direction, DbHandle bookmark, bool isFirstRead);
   void readClientBuffer(const Column& column, Variant& value) const;
-  DbErr readWantedValues(Owned<DbErrorInfo>& error);
+  DbErr readWantedValues();
   void forgetValues();
   void freeBookmarks();
 
@@ -153,6 +153,7 @@ class DriverRows final : public RowSource {
   std::unique_ptr<DbRecordPool> pool_;
 
   BufferedRead bufferedRead_;
+  Owned<DbErrorInfo> readError_;  // one for all reads, of which there are many
 
   Place place_;
   std::vector<DbHandle> bookmarks_;
