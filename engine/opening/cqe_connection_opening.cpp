@@ -18,11 +18,6 @@ namespace {
 
 constexpr std::uint32_t canExecuteCommand = 248;
 
-bool isNothing(const VARIANT& value) {
-  const VARTYPE type = VariantGetType(value);
-  return type == VT_EMPTY || type == VT_NULL || type == VT_ERROR;
-}
-
 // One request to open something on a connection.
 class Opening {
  public:
@@ -75,7 +70,6 @@ class Opening {
 
   // The driver itself puts them into the command.
   void passValues(CQEParameterValues& target) const {
-    if (isNothing(values_)) return;
     const auto pass = [&](const VARIANT& value) {
       const auto given = query<IQEParameterValue>(VariantGetInterface(value));
       if (!given) return;
