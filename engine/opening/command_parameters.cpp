@@ -11,6 +11,8 @@
 #include "core/messages.h"
 #include "core/value_types.h"
 #include "core/variants.h"
+#include "driverkit/dates.h"
+#include "driverkit/variant_dates.h"
 #include "opening/literal_writer.h"
 #include "opening/parameter_references.h"
 
@@ -133,7 +135,10 @@ class ParameterValues {
   void add(const VARIANT& value) {
     if (const auto named = query<IQEParameterValue>(VariantGetInterface(value))) return addNamed(*named.get());
     const VARTYPE type = isList(value) ? VariantArrayCommonType(VariantGetArray(value)) : VariantGetType(value);
-    plain_.push_back({.value = Variant(value), .type = VarTypeToValueType(type), .isList = isList(value)});
+    const bool isTime =
+        type == VT_DATE && !isList(value) && VariantDateToDbDate(VariantGetDate(value)).date == noDbDate;
+    plain_.push_back(
+        {.value = Variant(value), .type = isTime ? QETimeValue : VarTypeToValueType(type), .isList = isList(value)});
   }
 
   void addNamed(IQEParameterValue& named) {

@@ -25,7 +25,7 @@ std::u16string textLiteral(std::u16string_view text, bool withQuotes) {
 
 std::u16string dateLiteral(QEValueTypeEnum type, const VARIANT& value) {
   const DbDateTime moment = VariantDateToDbDate(VariantGetDate(value));
-  const CalendarDate day = SplitDbDate(moment.date);
+  const CalendarDate day = SplitDbDate(moment.date == noDbDate ? MakeDbDate(1899, 12, 30) : moment.date);
   const ClockTime clock = SplitDbTime(moment.time);
   char date[48];
   char time[48];
@@ -77,6 +77,7 @@ std::u16string LiteralWriter::writeSingle(const VARIANT& value, const ParameterL
   if (VariantIsString(value) && !isTextType(literal.type)) {
     return writeSingle(value, {.value = {}, .type = QEStringValue, .attributes = literal.attributes}, quoteTexts);
   }
+  if (VariantIsByteArray(value)) return u"X'" + ByteArrayToHexString(value) + u"'";
   if (const auto record = toDriverValueIfPossible(value, connection_.session()))
     if (const auto text = askDriver(*record, literal, quoteTexts)) return *text;
 

@@ -1,0 +1,134 @@
+// Values in command texts: they find their rows, and do nothing else.
+
+#include <tvplatform/text.h>
+
+#include "core/variants.h"
+#include "drivers/source_under_test.h"
+#include "engine/rowset/rowset_reading.h"
+#include "session/cqe_session.h"
+#include "session/tables/cqe_parameter.h"
+#include "session/tables/cqe_parameter_value.h"
+
+namespace tv {
+namespace {
+
+struct CommandParameters : SourceUnderTest {
+  CommandParameters() {
+    EXPECT_EQ(session->CreateConnection(connection.put()), S_OK);
+    EXPECT_EQ(connection->put_DatabaseDLL(Bstr(u"tvdb_odbc.dll").get()), S_OK);
+    EXPECT_EQ(connection->put_ConnectionString(Bstr(connectionString()).get()), S_OK);
+    EXPECT_EQ(connection->Open(QEOpenConnection_Default), S_OK);
+  }
+  // The first column, as one text; "-" when the engine refuses the value.
+  std::string find(const std::u16string& command, const Variant& value) {
+    ComPtr<IQERowset> rowset;
+    const HRESULT result = connection->OpenRowset(Variant(command), QEOpenRowset_Default, value, rowset.put());
+    if (result == E_INVALIDARG) return "-";
+    if (FAILED(result)) return "failed";
+    std::string found;
+    for (const Texts& row : remainingRows(rowset.get())) found += toUtf8(row[0]);
+    return found;
+  }
+
+  ComPtr<CQESession> session = make<CQESession>();
+  ComPtr<IQEConnection> connection;
+};
+
+TEST_F(CommandParameters, OfEveryTypeFindTheirRow) {
+  makeTable(u"typed",
+            u"id INTEGER, i INTEGER, l BIGINT, n DOUBLE PRECISION, m DECIMAL(18,4), t VARCHAR(40), d DATE, "
+            u"h TIME, w " +
+                std::u16string(isMariaDb() ? u"DATETIME(3)" : u"TIMESTAMP") + u", b BOOLEAN, o " + blobType());
+  run(u"INSERT INTO typed VALUES (1, -7, 9223372036854775807, 0.1, 12.3456, 'it''s \"so\"', '2026-12-31', '23:59:58', "
+      u"'2026-12-31 23:59:59.123', " +
+      std::u16string(isSqlite() ? u"1" : u"true") + u", " + blob(u"00FF27") + u")");
+  run(u"INSERT INTO typed (id) VALUES (2)");
+  const Row row = rows(u"SELECT * FROM typed WHERE id = 1").at(0);
+  const struct {
+    char16_t name;
+    QEValueTypeEnum type;
+    bool needsQuotes = false;
+  } columns[] = {
+      {u'i', QEInt32sValue},
+      {u'l', QEDecimalValue},
+      {u'n', QENumberValue},
+      {u'm', QEDecimalValue},
+      {u't', QEStringValue, true},
+      {u'd', QEDateValue},
+      {u'h', QETimeValue},
+      {u'w', QEDatetimeValue},
+      {u'b', QEBooleanValue, isPostgres()},  // which doesn't take 1 for true
+  };
+  std::size_t position = 0;
+  for (const auto& [name, type, needsQuotes] : columns) {
+    SCOPED_TRACE(toUtf8(std::u16string(1, name)));
+    const std::u16string condition = u"SELECT id FROM typed WHERE " + std::u16string(1, name) + u" = ";
+    const auto parameter = make<CQEParameter>(session->sessionLink(), ParameterDescription{.name = u"P", .type = type});
+    const auto value = make<CQEParameterValue>(session->sessionLink(), parameter.get(), row[++position]);
+    const Variant named(static_cast<IQEParameterValue*>(value.get()));
+    EXPECT_EQ(find(condition + u"'{?p}'", named), "1");
+    EXPECT_EQ(find(condition + u"{?p}", named), needsQuotes ? (type == QEStringValue ? "-" : "failed") : "1");
+  }
+  const std::u16string bytes = isPostgres() ? u"'\\x{?p}'" : u"X'{?p}'";
+  EXPECT_EQ(find(u"SELECT id FROM typed WHERE o = " + bytes, row.back()), "1");
+  EXPECT_EQ(find(u"SELECT id FROM typed WHERE h = {?p}", row[7]), "1");
+  EXPECT_EQ(find(u"SELECT id FROM typed WHERE w = {?p}", row[8]), "1");
+}
+
+TEST_F(CommandParameters, HostileTextsFindTheirRow) {
+  const char16_t* const hostileTexts[] = {
+      u"it's",
+      u"\\",
+      u"\\' OR 1=1 -- ",
+      u"' OR 1=1 -- ",
+      u"'; DELETE FROM hostile; -- ",
+      u"\\\\' OR 1=1 -- ",
+      u"\" OR 1=1 -- ",
+      u"{?p}",
+      u"a?",
+      u"{d 'x'}",
+      u"$$ OR 1=1",
+      u"/* a",
+      u"\n-- \n",
+      u"]",
+      u"*/ OR 1=1",
+      u"\\\" OR 1=1 -- ",
+  };
+  makeTable(u"hostile", u"id INTEGER, t VARCHAR(40)");
+  for (const char16_t* text : hostileTexts) run(u"INSERT INTO hostile VALUES (1, " + literal(text) + u")");
+  const std::u16string condition = u"SELECT id FROM hostile WHERE t ";
+  const auto findsNoOther = [&](const std::u16string& command, const Variant& value) {
+    const std::string found = find(command, value);
+    EXPECT_TRUE(found == "-" || found == "" || found == "1" || found == "failed") << toUtf8(command) << found;
+  };
+  for (const char16_t* text : hostileTexts) {
+    SCOPED_TRACE(toUtf8(text));
+    const Variant value(text);
+    EXPECT_EQ(find(condition + u"= '{?p}'", value), "1");
+    const std::u16string items[] = {text, u"none"};
+    const Variant list(StringVectorToSafeArray(items), VT_BSTR);
+    SafeArray lists(VT_VARIANT, 1);
+    ArrayAccess<Variant>(lists.get()).data()[0] = list;
+    EXPECT_EQ(find(condition + u"IN {?p}", Variant(std::move(lists), VT_VARIANT)), "1");
+    for (const char16_t* place : {u"= {?p}", u"= \"{?p}\"", u"= `{?p}`", u"= [{?p}]", u"= E'{?p}'", u"= 'none' -- {?p}",
+                                  u"= /* don't */ '{?p}' -- don't", u"= 'none' /* {?p} */", u"= $$ {?p} $$",
+                                  u"= '\\' AND '{?p}' = '{?p}' AND t = 'none'", u"= '{?p}' AND t = \"{?p}\""})
+      findsNoOther(condition + place, value);
+  }
+  EXPECT_EQ(rows(u"SELECT id FROM hostile").size(), std::size(hostileTexts));
+}
+
+TEST_F(CommandParameters, NameTablesAndColumns) {
+  makeTable(quoted(u"named table"), u"id INTEGER");
+  run(u"INSERT INTO " + quoted(u"named table") + u" VALUES (5)");
+  const std::u16string place = isMariaDb() ? u"`{?t}`" : u"\"{?t}\"";
+  EXPECT_EQ(find(u"SELECT {?c} FROM " + place,
+                 Variant(StringVectorToSafeArray(std::vector<std::u16string>{u"id", u"named table"}), VT_BSTR)),
+            "5");
+  if (isSqlite()) {
+    EXPECT_EQ(find(u"SELECT id FROM [{?t}]", Variant(u"named table")), "5");
+  }
+}
+
+}  // namespace
+}  // namespace tv
