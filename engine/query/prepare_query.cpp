@@ -40,7 +40,8 @@ class Preparation {
 
  private:
   void addTables() {
-    const auto tables = CollectQueryTables(query_, true);
+    prepared_.usedTables = CollectQueryTables(query_, true);
+    const auto& tables = prepared_.usedTables;
     std::vector<Owned<DbTableInfo>> records;
     for (const auto& table : tables) records.push_back(TableToDbTableInfo(table.get()));
     definition_.tables = releaseList(std::move(records), definition_.nTables);

@@ -44,8 +44,10 @@ void collectFields(IQERangeInfoNode* node, FieldSet& fields, bool includeParamet
         collectFields(child.get(), fields, includeParameters, nextTreeLevel(level));
       break;
     case QERange_FieldRangeNode:
-      if (const auto field = ask(node, &IQERangeInfoNode::get_Field)) addField(field.get(), fields, includeParameters);
-      collectValueFields(ask(node, &IQERangeInfoNode::get_Value), fields, includeParameters, level);
+      if (const auto field = ask(node, &IQERangeInfoNode::get_Field)) {
+        addField(field.get(), fields, includeParameters);
+        collectValueFields(ask(node, &IQERangeInfoNode::get_Value), fields, includeParameters, level);
+      }
       break;
     case QERange_UnspecifiedNode:
       break;

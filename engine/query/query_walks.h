@@ -5,7 +5,7 @@
 
 #include "query/query_parts.h"
 
-// What a query refers to. All of these throw QEException.
+// What a query refers to. Failures are thrown.
 namespace tv {
 
 // Objects in the order in which they came, each once.

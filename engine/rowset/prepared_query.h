@@ -13,14 +13,15 @@
 
 namespace tv {
 
-// A query on one connection, as a driver runs it. The query info that it was made from must outlive it.
+// A query on one connection, as a driver runs it.
 struct PreparedQuery {
   QueryType type = QueryType_Default;
   std::u16string commandText;  // of QueryType_CommandText
 
   // Without the criteria below: select() puts them in.
   Owned<DbQueryDefinition> definition;
-  TableRecords tables;  // those of the definition
+  TableRecords tables;                       // those of the definition
+  std::vector<ComPtr<IQETable>> usedTables;  // keeps them while the host changes its query
   std::shared_ptr<DriverQueryOptions> options = std::make_shared<DriverQueryOptions>();
 
   // The required fields as hosts see them, and the order in which they are bound and read: positions among those.

@@ -31,6 +31,7 @@ TEST_F(QueryInfo, PropertiesAreThoseOfTheFirstFieldsConnection) {
   require({makeExpression({makeTable(u"A")})});
   ComPtr<IQEProperties> properties;
   EXPECT_EQ(info->get_Properties(properties.put()), E_INVALIDARG);
+  EXPECT_EQ(errorCount(), 0);
   EXPECT_EQ(info->Open(nullptr, QEOpenConnection_Default), E_UNEXPECTED);
 
   require({makeField(makeTable(u"B"), u"x")});
