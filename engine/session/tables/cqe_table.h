@@ -57,9 +57,9 @@ class CQETable final : public EngineTreeObject<IQETable> {
   HRESULT get_IsLinkable(VARIANT_BOOL* isLinkable) override { return getter(isLinkable, table_.isLinkable); }
   HRESULT get_TableId(BSTR* id) override { return getter(id, table_.id); }
   HRESULT get_OverriddenQualifiedTableName(BSTR* name) override { return getter(name, overriddenQualifiedName_); }
-  HRESULT put_OverriddenQualifiedTableName(BSTR name) override { return put(overriddenQualifiedName_, name); }
+  HRESULT put_OverriddenQualifiedTableName(BSTR name) override { return setter(overriddenQualifiedName_, name); }
   HRESULT get_RowsetCommandText(BSTR* text) override { return getter(text, rowsetCommandText_); }
-  HRESULT put_RowsetCommandText(BSTR text) override { return put(rowsetCommandText_, text); }
+  HRESULT put_RowsetCommandText(BSTR text) override { return setter(rowsetCommandText_, text); }
 
   // ---- What its driver needs to know ----
   HRESULT get_ExternalIndexes(BSTR* files) override { return getter(files, table_.externalIndexes); }
@@ -67,7 +67,7 @@ class CQETable final : public EngineTreeObject<IQETable> {
   HRESULT get_MaintainPre9Behaviour(VARIANT_BOOL* option) override { return getter(option, maintainPre9Behaviour_); }
   HRESULT put_MaintainPre9Behaviour(VARIANT_BOOL option) override;
   HRESULT get_FileName(BSTR* name) override { return getter(name, table_.fileName); }
-  HRESULT put_FileName(BSTR name) override { return put(table_.fileName, name); }
+  HRESULT put_FileName(BSTR name) override { return setter(table_.fileName, name); }
   HRESULT get_BinaryData(VARIANT* data) override;
   HRESULT put_BinaryData(VARIANT data) override;
   HRESULT get_Properties(IQEProperties** properties) override;
@@ -123,10 +123,6 @@ class CQETable final : public EngineTreeObject<IQETable> {
   void join(TableConnection& connection);
   TableConnection& connection() const;  // throws without one
   bool isConnectionOpen() const { return connection_ && connection_->isOpenNow(); }
-
-  HRESULT put(std::u16string& member, BSTR text) {
-    return method([&] { member = view(text); });
-  }
 
   const std::u16string& sourceName() const;  // by which the driver knows it
 
