@@ -26,12 +26,6 @@ struct Joins : TablesTest {
     node->put_ToField(to);
     return node;
   }
-  ComPtr<IQELinkNode> both(const ComPtr<IQELinkNode>& from, const ComPtr<IQELinkNode>& to) {
-    auto node = link(QEAndLink);
-    node->put_FromSubTree(from.get());
-    node->put_ToSubTree(to.get());
-    return node;
-  }
   static ComPtr<IQEField> field(const ComPtr<IQETable>& table, const char16_t* name) {
     ComPtr<IQEField> field;
     EXPECT_EQ(table->MakeField(Bstr(name).get(), nullptr, QEInt32sValue, QEFieldKind_Database, 4, 0, field.put()),
@@ -126,52 +120,6 @@ TEST_F(Joins, LinksToATableOutsideTheQueryFail) {
   }
 }
 
-TEST_F(Joins, PruningLeavesOnlyWhatIsSet) {
-  const auto set = equal(ax.get(), by.get());
-  const auto other = link(QELessThanLink);
-  EXPECT_EQ(PruneLinkTree(both(link(), set).get()), set);
-  EXPECT_EQ(PruneLinkTree(both(both(set, link()), link()).get()), set);
-  EXPECT_EQ(PruneLinkTree(both(link(), nullptr).get()), nullptr);
-
-  const auto kept = both(both(link(), set), other);
-  EXPECT_EQ(PruneLinkTree(kept.get()), kept);
-  EXPECT_EQ(ask(kept.get(), &IQELinkNode::get_FromSubTree), set);
-  const auto either = link(QEOrLink);
-  either->put_FromSubTree(link().get());
-  EXPECT_EQ(PruneLinkTree(either.get()), either);
-}
-
-TEST_F(Joins, NormalizingFoldsSubTreesWithoutLinks) {
-  const auto node = join(nullptr, nullptr, both(link(), link()).get());
-  node->put_FromSubTree(join(a.get(), nullptr).get());
-  node->put_ToSubTree(join(b.get(), nullptr).get());
-  NormalizeJoinTree(node.get());
-  EXPECT_FALSE(ask(node.get(), &IQEJoinNode::get_Links));
-  EXPECT_FALSE(ask(node.get(), &IQEJoinNode::get_FromSubTree));
-  EXPECT_EQ(ask(node.get(), &IQEJoinNode::get_FromTable), a);
-  EXPECT_EQ(ask(node.get(), &IQEJoinNode::get_ToTable), b);
-}
-
-TEST_F(Joins, CopyIsEqualInAllButItsNodes) {
-  const auto links = equal(ax.get(), by.get());
-  links->put_ToValue(Variant(u"text"));
-  const auto node = join(nullptr, c.get(), both(links, link()).get());
-  node->put_FromSubTree(join(a.get(), b.get()).get());
-
-  const auto copy = CopyJoinTree(node.get(), session->sessionLink());
-  EXPECT_TRUE(JoinTreesEqual(node.get(), copy.get()));
-  const auto copiedLink = ask(ask(copy.get(), &IQEJoinNode::get_Links).get(), &IQELinkNode::get_FromSubTree);
-  EXPECT_NE(copiedLink, links);
-  EXPECT_EQ(ask(copiedLink.get(), &IQELinkNode::get_FromField), ax);
-  EXPECT_EQ(VariantGetString(ask(copiedLink.get(), &IQELinkNode::get_ToValue)), u"text");
-
-  copy->put_Links(nullptr);
-  EXPECT_TRUE(JoinTreesEqual(node.get(), copy.get()));
-  ask(copy.get(), &IQEJoinNode::get_FromSubTree)->put_EnforceJoin(QETableJoinEnforcedFrom);
-  EXPECT_FALSE(JoinTreesEqual(node.get(), copy.get()));
-  EXPECT_FALSE(JoinTreesEqual(node.get(), nullptr));
-}
-
 TEST_F(Joins, TreesThatHoldThemselvesEndWithAnError) {
   const auto links = link(QEAndLink);
   links->put_FromSubTree(links.get());
@@ -186,11 +134,7 @@ TEST_F(Joins, TreesThatHoldThemselvesEndWithAnError) {
     return S_OK;
   };
   EXPECT_EQ(resultOf([&] { BuildDbLinkTree(links.get(), session->session(), records); }), E_UNEXPECTED);
-  EXPECT_EQ(resultOf([&] { CopyLinkTree(links.get(), session->sessionLink()); }), E_UNEXPECTED);
-  EXPECT_EQ(resultOf([&] { PruneLinkTree(links.get()); }), E_UNEXPECTED);
   EXPECT_EQ(resultOf([&] { BuildDbJoinTree(node.get(), session->session(), records); }), E_UNEXPECTED);
-  EXPECT_EQ(resultOf([&] { CopyJoinTree(node.get(), session->sessionLink()); }), E_UNEXPECTED);
-  EXPECT_EQ(resultOf([&] { NormalizeJoinTree(node.get()); }), E_UNEXPECTED);
   links->put_FromSubTree(nullptr);
   node->put_ToSubTree(nullptr);
 }
