@@ -215,8 +215,15 @@ struct CompiledCriteria::Test {
     const Condition& condition = *node.condition;
     const Value value = read(condition.value, criteria, row, 0);
     if (isNull(value.content)) return condition.rangeOperator == QESelectIfIsNull && !condition.isNegated;
+    if (isNullField(condition, row)) return false;
     const Test test{criteria, row, condition, value};
     return std::visit(test, condition.criterion.form) != condition.isNegated;
+  }
+
+  // Nothing can be said of a value beside one that isn't there, also not that they differ.
+  static bool isNullField(const Condition& condition, RowValues& row) {
+    const auto* field = std::get_if<Column>(&condition.criterion.form);
+    return field && condition.rangeOperator != QESelectIfIsNull && isNull(row.value(field->index));
   }
 
   static Value read(const Scalar& scalar, CompiledCriteria& criteria, RowValues& row, int buffer) {

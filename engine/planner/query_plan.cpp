@@ -157,20 +157,27 @@ class Planner {
   // ---- Which rows ----
 
   void addRecordSelection() {
-    if (!query_.rangeInfo) return;
-    bool isComplete = true;
-    const bool isAnd = ask(query_.rangeInfo.get(), &IQERangeInfoNode::get_NodeType) == QERange_AndNode;
-    if (Place* const place = placeOfCriteria(query_.rangeInfo.get())) {
-      isComplete = select(*place, query_.rangeInfo.get());
-    } else if (isAnd) {
-      for (const auto& criteria : childNodesOf(query_.rangeInfo.get())) {
-        Place* const part = placeOfCriteria(criteria.get());
-        if (!part || !select(*part, criteria.get())) isComplete = false;
-      }
-    } else {
-      isComplete = false;
+    if (query_.rangeInfo) distribute(query_.rangeInfo.get(), 0);
+  }
+
+  // What no source can answer alone is tested on joined rows. Nothing else is, since sources may compare texts in
+  // their own way.
+  void distribute(IQERangeInfoNode* criteria, int level) {
+    Place* const place = placeOfCriteria(criteria);
+    if (!place && ask(criteria, &IQERangeInfoNode::get_NodeType) == QERange_AndNode) {
+      for (const auto& part : childNodesOf(criteria)) distribute(part.get(), nextTreeLevel(level));
+    } else if ((!place || !select(*place, criteria)) && options_.joinsRows) {
+      addCriteria(plan_.recordSelection, criteria);
     }
-    if (!isComplete && options_.joinsRows) plan_.recordSelection = CopyRangeInfoTree(query_.rangeInfo.get(), session_);
+  }
+
+  void addCriteria(ComPtr<IQERangeInfoNode>& selection, IQERangeInfoNode* criteria) {
+    const auto part = CopyRangeInfoTree(criteria, session_);
+    if (selection) {
+      ThrowIfFailed(selection->AppendANDedCriteria(part.get()));
+    } else {
+      selection = part;
+    }
   }
 
   // The node that has all fields of the criteria.
@@ -190,13 +197,7 @@ class Planner {
   bool select(Place& place, IQERangeInfoNode* criteria) {
     // Such a row would pass for one without a match.
     if (place.mayLackRows && options_.joinsRows && FindRangeInfoFeatures(criteria).hasNullTest) return false;
-    const auto part = CopyRangeInfoTree(criteria, session_);
-    ComPtr<IQERangeInfoNode>& selection = place.query().rangeInfo;
-    if (selection) {
-      ThrowIfFailed(selection->AppendANDedCriteria(part.get()));
-    } else {
-      selection = part;
-    }
+    addCriteria(place.query().rangeInfo, criteria);
     return !place.mayLackRows;
   }
 

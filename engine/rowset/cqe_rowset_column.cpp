@@ -12,7 +12,7 @@ CQERowsetColumn::CQERowsetColumn(CQERowset& rowset, std::size_t position, IQEFie
       rowset_(rowset),
       position_(position),
       field_(field),
-      type_(ValueTypeToVarType(ask(&field, &IQEField::get_DataType, QEUnknownValue))) {}
+      type_(ValueTypeToVarType(typeOfValues(field))) {}
 
 HRESULT CQERowsetColumn::get_Rowset(IQERowset** rowset) { return getter(rowset, ComPtr<IQERowset>(&rowset_)); }
 

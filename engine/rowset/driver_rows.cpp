@@ -11,6 +11,7 @@
 #include "core/value_conversion.h"
 #include "criteria/cqe_range_info_node.h"
 #include "rowset/cqe_client_binding_info.h"
+#include "rowset/field_value.h"
 #include "session/tables/cqe_parameter_values.h"
 #include "session/tables/driver_names.h"
 
@@ -63,7 +64,7 @@ DriverRows::DriverRows(ComPtr<CQEConnection> connection, PreparedQuery query, bo
   for (const auto& field : query_.fields)
     columns_.push_back({.name = ask(field.get(), &IQEField::get_Name),
                         .fullName = ask(field.get(), &IQEField::get_FullName),
-                        .type = ask(field.get(), &IQEField::get_DataType, QEUnknownValue),
+                        .type = typeOfValues(*field),
                         .size = ask(field.get(), &IQEField::get_FieldSize)});
 }
 

@@ -2,6 +2,7 @@
 
 #include <tvplatform/text.h>
 
+#include "core/getters.h"
 #include "core/numbers.h"
 #include "core/variants.h"
 
@@ -21,6 +22,13 @@ void trimEnd(Variant& value) {
 }
 
 }  // namespace
+
+QEValueTypeEnum typeOfValues(IQEField& field) {
+  const QEValueTypeEnum type = ask(&field, &IQEField::get_DataType, QEUnknownValue);
+  const auto summary = query<IQESummaryField>(&field);
+  const bool isAverage = ask(summary.get(), &IQESummaryField::get_SummaryOperation) == QESummaryOp_Average;
+  return isAverage && (type <= QEInt32uValue || type == QEInt64sValue || type == QEInt64uValue) ? QENumberValue : type;
+}
 
 void ConvertToFieldType(Variant& value, VARTYPE type) {
   if (value.vt == VT_EMPTY || value.vt == VT_NULL || type == VT_EMPTY) return;

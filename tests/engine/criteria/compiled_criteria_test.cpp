@@ -140,6 +140,13 @@ TEST_F(CompiledCriteriaTest, NullPassesOnlyTheTestForNull) {
       EXPECT_EQ(test(nothing, rangeOperator, Variant(5)), rangeOperator == QESelectIfIsNull) << rangeOperator;
 }
 
+TEST_F(CompiledCriteriaTest, NothingIsSaidOfNullFields) {
+  for (std::int32_t rangeOperator = QESelectIfEqual; rangeOperator <= QESelectIfNotGreaterThan; ++rangeOperator) {
+    const auto comparison = condition(id, static_cast<QERangeOperatorEnum>(rangeOperator), Variant(other.get()));
+    EXPECT_EQ(test(comparison, {Variant(3), Variant(), null()}), 0) << rangeOperator;
+  }
+}
+
 TEST_F(CompiledCriteriaTest, TimesAreComparedWithoutTheirDays) {
   const auto time = condition(field(u"Time", QETimeValue), QESelectIfEqual, Variant::fromDate(36526.25));
   const auto resolve = [](IQEField*) -> FieldSource { return std::size_t{0}; };

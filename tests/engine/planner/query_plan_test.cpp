@@ -162,6 +162,8 @@ TEST_F(QueryPlans, CriteriaGoToTheNodeThatHasTheirFields) {
   EXPECT_EQ(plan(), "Ay Ax where Az:1:1 {Ny Nx Nz Nw where And(Nz:1:1,Or(Ny:1:1,Nw:1:1)) !}");
   EXPECT_EQ(plan({.joinsRows = true}), plan());
   EXPECT_FALSE(latest.recordSelection);
+  parts.rangeInfo = join(QERange_AndNode, {is(u"Ay"), join(QERange_AndNode, {is(u"Nz"), is(u"Az")})});
+  EXPECT_EQ(plan(), "Ay Ax where And(Ay:1:1,Az:1:1) {Ny Nx Nz where Nz:1:1 !}");
 }
 
 TEST_F(QueryPlans, SourcesTestWhatTheyCan) {
@@ -190,8 +192,8 @@ TEST_F(QueryPlans, JoinedRowsMeetWhatNodesCannotTest) {
   EXPECT_EQ(plan(joined), "Ay Ax Az {Ny Nx Nz}");
   EXPECT_EQ(CriteriaTest::describe(latest.recordSelection.get()), "Or(Az:1:1,Nz:1:1)");
   parts.rangeInfo = join(QERange_AndNode, {is(u"Az"), is(u"Nz")});
-  EXPECT_EQ(plan(joined), "Ay Ax Az where Az:1:1 {Ny Nx Nz where Nz:1:1 !}");
-  EXPECT_EQ(CriteriaTest::describe(latest.recordSelection.get()), "And(Az:1:1,Nz:1:1)");
+  EXPECT_EQ(plan(joined), "Ay Ax where Az:1:1 {Ny Nx Nz where Nz:1:1 !}");
+  EXPECT_EQ(CriteriaTest::describe(latest.recordSelection.get()), "Nz:1:1");
   // Rows of N that have a value must not become missing ones.
   parts.rangeInfo = is(u"Nz", QESelectIfIsNull);
   EXPECT_EQ(plan(joined), "Ay Ax {Ny Nx Nz}");

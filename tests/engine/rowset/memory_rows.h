@@ -15,6 +15,7 @@ class MemoryRows final : public RowSource {
   struct Data {
     std::vector<FieldDescription> fields;
     std::vector<std::vector<Variant>> rows;
+    std::vector<ComPtr<IQEField>> queryFields{};  // in place of the others
     bool canScroll = true;
     RowConditions conditions{};
     int pendingStates = 0;                                  // so many questions are answered by Opening
@@ -42,7 +43,9 @@ class MemoryRows final : public RowSource {
   }
   void close() override { data_.isOpen = false; }
 
-  ColumnFields columnFields() override { return data_.fields; }
+  ColumnFields columnFields() override {
+    return data_.queryFields.empty() ? ColumnFields(data_.fields) : data_.queryFields;
+  }
   void useClientBuffers(std::vector<ComPtr<CQEClientBindingInfo>> buffers) override {
     data_.buffers = std::move(buffers);
   }

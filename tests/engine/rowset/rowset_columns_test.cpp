@@ -59,6 +59,18 @@ TEST_F(RowsetColumns, NullIsToldOncePerRow) {
   EXPECT_FALSE(ask(numbers.get(), &IQERowsetColumn::get_IsCurrentValueNull));
 }
 
+TEST_F(RowsetColumns, AveragesOfWholeNumbersKeepTheirFraction) {
+  auto data = numbers({1});
+  const auto whole = ask(column(rowsetOf(data).get(), 0).get(), &IQERowsetColumn::get_Field);
+  ComPtr<IQESummaryField> average;
+  session->CreateSummaryField(average.put());
+  average->put_SummarizedField(whole.get());
+  average->put_SummaryOperation(QESummaryOp_Average);
+  data.queryFields = {average};
+  data.rows = {{Variant(2.5)}};
+  EXPECT_EQ(VariantGetDouble(value(rowsetOf(data).get())), 2.5);
+}
+
 TEST_F(RowsetColumns, ValuesGetTheTypeOfTheirField) {
   const auto single = [](float number) {
     VARIANT value{};
