@@ -58,7 +58,8 @@ std::size_t InflatingSource::read(std::span<std::byte> buffer) {
   const std::size_t wanted = std::min<std::size_t>(buffer.size(), std::numeric_limits<uInt>::max());
   zlib_->next_out = zlibBytes(buffer.data());
   zlib_->avail_out = static_cast<uInt>(wanted);
-  while (!isAtEnd_ && zlib_->avail_out == wanted && wanted > 0) {
+  // To the end where it is near: only there does the checksum tell of damage.
+  while (!isAtEnd_ && zlib_->avail_out > 0) {
     if (zlib_->avail_in == 0) {
       zlib_->next_in = zlibBytes(input_.data());
       zlib_->avail_in = static_cast<uInt>(inner_.read(input_));

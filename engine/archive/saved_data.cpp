@@ -27,7 +27,12 @@ Variant textOf(const std::vector<std::byte>& utf16) {
 }
 
 std::unique_ptr<ByteSource> openSource(const SaveSource& source, bool isXml) {
-  if (!source.fileName.empty()) return std::make_unique<FileSource>(source.fileName);
+  if (!source.fileName.empty()) try {
+      return std::make_unique<FileSource>(source.fileName);
+    } catch (const QEException&) {
+      if (!isXml) throw;
+      throw QEException(QE_E_XML_NOT_LOADED, message::xmlNotLoaded);
+    }
   if (source.stream) return std::make_unique<StreamSource>(source.stream);
   if (!source.bytes || isXml) throw QEException(QE_E_NO_SOURCE, message::noSource);
   VARTYPE type = VT_EMPTY;

@@ -279,7 +279,7 @@ Variant XmlArchiveReader::readVariant(std::u16string_view name, ObjectsById* obj
     case VT_DISPATCH: {
       const auto id = parse<std::uint32_t>(text);
       if (!id) fail();
-      return objectValue(type, *id != 0 && objects ? objects->objectForId(*id) : nullptr);
+      return *id != 0 && objects ? objectValue(type, objects->objectForId(*id)) : Variant();
     }
     case byteArray: {
       const std::vector<std::byte> bytes = Base64Decode(fromUtf8(text));

@@ -158,8 +158,8 @@ HRESULT CQERowset::step(QEMoveTypeEnum type) {
   const bool startsOver = isToAnEnd(type) || position_ == Position::None;
   if (startsOver) hasOwnTest_ = false;
   Landing landing = go(!startsOver ? onward : forward ? RowMove::First : RowMove::Last);
-  while (landing == Landing::Row) {
-    position_ = Position::Row;  // from where its values are read
+  while (landing == Landing::Row || landing == Landing::SameRow) {  // the same one may have failed its test before
+    position_ = Position::Row;                                      // from where its values are read
     if (isMember()) break;
     landing = go(onward);
   }
@@ -239,10 +239,12 @@ HRESULT CQERowset::get_RowCount(std::int32_t* count) {
 
 // ---- Columns ----
 
-void CQERowset::readValue(std::size_t column, Variant& value) {
-  if (useNullRecord_) return;
+void CQERowset::goToRowFor(std::size_t column) {
   if (position_ == Position::None && !usesClientBuffer(column)) ThrowIfFailed(MoveFirst());
-  if (position_ == Position::Row) callSource([&] { source_->read(column, value); });
+}
+
+void CQERowset::readValue(std::size_t column, Variant& value) {
+  if (hasRow()) callSource([&] { source_->read(column, value); });
 }
 
 ComPtr<CQERowsetColumns> CQERowset::columns() {

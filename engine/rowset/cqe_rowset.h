@@ -103,6 +103,8 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   std::uint64_t currentRow() const { return row_; }  // another number for each row
   bool hasRow() const { return position_ == Position::Row && !useNullRecord_; }
   bool usesClientBuffer(std::size_t column) const { return source_->usesClientBuffer(column); }
+  // To the first one, if the rowset was never moved.
+  void goToRowFor(std::size_t column);
   void readValue(std::size_t column, Variant& value);
 
  private:

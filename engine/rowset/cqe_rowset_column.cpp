@@ -28,10 +28,13 @@ HRESULT CQERowsetColumn::get_Value(VARIANT* value) {
 
 const Variant& CQERowsetColumn::value() {
   if (rowOfValue_ == rowset_.currentRow()) return value_;
+  rowset_.goToRowFor(position_);
+  // A sink of that move may have read the value, which some sources give only once.
+  if (rowOfValue_ == rowset_.currentRow()) return value_;
   value_.clear();
   rowset_.readValue(position_, value_);
   ConvertToFieldType(value_, type_);
-  rowOfValue_ = rowset_.currentRow();  // reading may have moved to the first row
+  rowOfValue_ = rowset_.currentRow();
   return value_;
 }
 

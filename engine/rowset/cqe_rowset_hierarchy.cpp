@@ -154,6 +154,7 @@ bool CQERowset::followParent() {
 }
 
 bool CQERowset::standWithoutRow() {
+  leaveRow();
   isEmpty_ = true;
   position_ = Position::BehindLast;
   return false;

@@ -10,6 +10,7 @@
 #include "archive/stream_header.h"
 #include "core/errors.h"
 #include "engine/archive/archive_bytes.h"
+#include "engine/archive/byte_stream.h"
 #include "temporary_directory.h"
 
 namespace tv {
@@ -108,6 +109,16 @@ TEST(ArchiveLayers, DamageIsFound) {
               }),
               damaged.result)
         << damaged.name;
+}
+
+TEST(ArchiveLayers, DamageIsFoundHoweverSlowlyTheDataComes) {
+  ByteStream stream;
+  stream.bytesPerCall = 1;
+  for (const std::byte byte : fromHex("51454E4701000000001400000001000000030100785E4B4C4B0600024D0127"))
+    stream.bytes += static_cast<char>(byte);
+  LayeredSource source(std::make_unique<StreamSource>(&stream));
+  std::array<std::byte, 100> buffer;
+  EXPECT_EQ(resultOf([&] { source.read(buffer); }), QE_E_COMPRESSION);
 }
 
 TEST(Spool, SpillsToAFileThatNobodySeesAndCanBeChanged) {

@@ -208,6 +208,7 @@ TEST(RecordArchive, FailuresHaveTheirCodes) {
   EXPECT_EQ(resultOf([] { saveArchive(QESaveFormat_Default, {}, {}, writeValues); }), QE_E_NO_DESTINATION);
   EXPECT_EQ(resultOf([] { LoadedArchive(QESaveFormat_Default, {}); }), QE_E_NO_SOURCE);
   EXPECT_EQ(resultOf([] { LoadedArchive(QESaveFormat_Default, {.fileName = u"/missing/file"}); }), QE_E_FILE_CREATE);
+  EXPECT_EQ(resultOf([] { LoadedArchive(QESaveFormat_Xml, {.fileName = u"/missing/file"}); }), QE_E_XML_NOT_LOADED);
 }
 
 // ---- The binary form ----

@@ -299,6 +299,9 @@ TEST_F(DriverRowsTest, ShowsOnlyRowsThatMeetTheCriteria) {
   EXPECT_EQ(read(rowset.get()), Numbers({2, 3}));
   EXPECT_TRUE(hasCriteria);
   EXPECT_EQ(readBackwards(rowset.get()), Numbers({3, 2}));
+  // A row that couldn't be tested is none the next time either.
+  criteria->put_Operator(QESelectIfLike);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(rowset->MoveFirst(), E_INVALIDARG);
 }
 
 TEST_F(DriverRowsTest, BindsLongValuesLastButShowsThemInTheirPlace) {

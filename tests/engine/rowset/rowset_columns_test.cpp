@@ -43,6 +43,19 @@ TEST_F(RowsetColumns, ValueIsReadOnceForEachRow) {
   EXPECT_EQ(data.reads, 2);
 }
 
+TEST_F(RowsetColumns, SinkOfTheFirstMoveMayReadTheValueThatCausedIt) {
+  auto data = numbers({7});
+  const auto rowset = rowsetOf(data);
+  const auto sink = listenTo(rowset.get());
+  sink->onEvent = [&](const std::string& event) {
+    if (event == "MoveComplete") {
+      EXPECT_EQ(number(rowset.get()), 7);
+    }
+  };
+  EXPECT_EQ(number(rowset.get()), 7);
+  EXPECT_EQ(data.reads, 1);
+}
+
 TEST_F(RowsetColumns, NullIsToldOncePerRow) {
   auto data = numbers({1, 2});
   data.rows.insert(data.rows.begin() + 1, {Variant()});

@@ -103,6 +103,12 @@ TEST_F(RowsetHierarchy, NullMatchesNothing) {
   // The other side of an Or still counts.
   parent->AttachChildRowset(child.get(), join(toNull, QEOrLink, toOne).get());
   EXPECT_EQ(all(child.get()), Values{1});
+  // Nothing is left of a row that it stood on.
+  child->MoveFirst();
+  EXPECT_EQ(number(child.get()), 1);
+  parent->AttachChildRowset(child.get(), toNull.get());
+  EXPECT_EQ(child->MoveFirst(), QE_E_NULL_LOOKUP_VALUE);
+  EXPECT_EQ(number(child.get()), -1);
 }
 
 TEST_F(RowsetHierarchy, LinksThatSayNothingFailWithoutAnEvent) {
