@@ -123,6 +123,7 @@ class DbDll : public std::enable_shared_from_this<DbDll> {
                        const DbQueryOptionsBlock* options, const std::u16string& commandText,
                        std::span<const DbBindInfo> bindings, DbHandle& rowset, DbValue** parameterOutput,
                        Owned<DbErrorInfo>* error = nullptr);
+  // Without a rowset, a query that still waits for its turn is answered DbErr_Canceled and never begins.
   DbErr DbCancelQuery(DbHandle connection, DbHandle rowset, Owned<DbErrorInfo>* error = nullptr);
   DbErr DbCanAttachToRowset(const VARIANT& rowsetInformation, std::uint32_t& score,
                             Owned<DbErrorInfo>* error = nullptr);
@@ -206,6 +207,7 @@ class DbDll : public std::enable_shared_from_this<DbDll> {
     LoadsFirst = 1,
     Gated = 2,    // counts towards the calls that a module gets at the same time
     Cancels = 4,  // doesn't wait for the call that it is to cancel
+    Withdrawable = 8,
   };
 
   DbErr initialize(Owned<DbErrorInfo>* error);
@@ -228,7 +230,7 @@ class DbDll : public std::enable_shared_from_this<DbDll> {
   template <auto... entryPoints, class Function>
   DbErr callModule(unsigned mode, Owned<DbErrorInfo>* error, const Function& function);
   template <class Function>
-  DbErr runWhereDriverIsCalled(bool cancels, const Function& function);
+  DbErr runWhereDriverIsCalled(unsigned mode, const Function& function);
 
   const char16_t* language() const { return settings_.language.c_str(); }
 

@@ -135,7 +135,7 @@ DbErr DbDll::callModule(unsigned mode, Owned<DbErrorInfo>* error, const Function
   const DriverExports& driver = module_->exports;
   if (!((driver.*entryPoints != nullptr) || ...)) return DbErr_NotImplemented;
 
-  return runWhereDriverIsCalled(mode & Cancels, [&] {
+  return runWhereDriverIsCalled(mode, [&] {
     std::optional<CallGate::Place> place;
     if (mode & Gated) place.emplace(module_->gate);
     DbErrorInfo* driverError = nullptr;
@@ -152,13 +152,14 @@ DbErr DbDll::callModule(unsigned mode, Owned<DbErrorInfo>* error, const Function
 }
 
 template <class Function>
-DbErr DbDll::runWhereDriverIsCalled(bool cancels, const Function& function) {
+DbErr DbDll::runWhereDriverIsCalled(unsigned mode, const Function& function) {
   if (!needsDriverThread()) return function();
   const RunningCall call(this);
   DbErr status = DbErr_Unexpected;  // stays when the thread has been stopped
   const auto run = [&] { status = function(); };
-  if (!cancels) {
-    thread_->run(this, run);
+  if (!(mode & Cancels)) {
+    const auto outcome = thread_->run(this, run, mode & Withdrawable);
+    if (outcome == DriverThread::Outcome::Withdrawn) status = DbErr_Canceled;
   } else if (!thread_->runUnlessBusy(this, run)) {
     run();  // what it cancels is running there
   }
@@ -168,7 +169,7 @@ DbErr DbDll::runWhereDriverIsCalled(bool cancels, const Function& function) {
 // ---- Start and stop ----
 
 void DbDll::InitPerThread() {
-  runWhereDriverIsCalled(false, [this] {
+  runWhereDriverIsCalled(Plain, [this] {
     hookedThread_ = currentThreadId();
     return statusOf([this] { return module_->initPerThread(); });
   });
@@ -176,7 +177,7 @@ void DbDll::InitPerThread() {
 
 // A thread that was never initialised for this object has nothing to undo.
 void DbDll::UninitPerThread() {
-  runWhereDriverIsCalled(false, [this] {
+  runWhereDriverIsCalled(Plain, [this] {
     if (hookedThread_ != currentThreadId()) return DbErr_NoError;
     return statusOf([this] { return module_->uninitPerThread(); });
   });
@@ -469,17 +470,18 @@ DbErr DbDll::DbExecuteQuery(DbHandle connection, std::uint32_t queryType, const 
                             std::span<const DbBindInfo> bindings, DbHandle& rowset, DbValue** parameterOutput,
                             Owned<DbErrorInfo>* error) {
   const char16_t* text = commandText.empty() ? nullptr : commandText.c_str();
-  return call<&DriverExports::DbExecuteQueryEx, &DriverExports::DbExecuteQuery>(
-      Gated, error, [&](auto& driver, auto e) {
-        return driver.DbExecuteQueryEx
-                   ? driver.DbExecuteQueryEx(connection, queryType, query, options, text, 0,
-                                             static_cast<std::uint32_t>(bindings.size()), bindings.data(), &rowset,
-                                             parameterOutput, e)
-                   : driver.DbExecuteQuery(connection, queryType, query, options, text, 0, &rowset, parameterOutput, e);
-      });
+  const unsigned mode = rowset == 0 ? Gated | Withdrawable : Gated;
+  return call<&DriverExports::DbExecuteQueryEx, &DriverExports::DbExecuteQuery>(mode, error, [&](auto& driver, auto e) {
+    return driver.DbExecuteQueryEx
+               ? driver.DbExecuteQueryEx(connection, queryType, query, options, text, 0,
+                                         static_cast<std::uint32_t>(bindings.size()), bindings.data(), &rowset,
+                                         parameterOutput, e)
+               : driver.DbExecuteQuery(connection, queryType, query, options, text, 0, &rowset, parameterOutput, e);
+  });
 }
 
 DbErr DbDll::DbCancelQuery(DbHandle connection, DbHandle rowset, Owned<DbErrorInfo>* error) {
+  if (rowset == 0 && thread_ && thread_->withdraw(this)) return DbErr_NoError;
   return forward<&DriverExports::DbCancelQuery>(Cancels, error, connection, rowset);
 }
 
@@ -706,7 +708,7 @@ DbErr DbDll::DbSetConnectionParameterValues(DbHandle connection, std::uint32_t c
 
 DbErr DbDll::MarshalCallback(const std::function<HRESULT()>& callback, HRESULT& result) {
   if (!callback) return DbErr_InvalidArgument;
-  return runWhereDriverIsCalled(false, [&] {
+  return runWhereDriverIsCalled(Plain, [&] {
     result = callback();
     return DbErr_NoError;
   });
@@ -730,7 +732,7 @@ DbErr DbDll::RemoveRecordPool(std::unique_ptr<DbRecordPool>& pool) {
 
 DbErr DbDll::StopRecordPool(DbRecordPool* pool) {
   if (!pool) return DbErr_InvalidArgument;
-  return runWhereDriverIsCalled(false, [&] {
+  return runWhereDriverIsCalled(Plain, [&] {
     pool->stop();
     return DbErr_NoError;
   });
@@ -738,7 +740,7 @@ DbErr DbDll::StopRecordPool(DbRecordPool* pool) {
 
 DbErr DbDll::RestartRecordPool(DbRecordPool* pool) {
   if (!pool) return DbErr_InvalidArgument;
-  return runWhereDriverIsCalled(false, [&] {
+  return runWhereDriverIsCalled(Plain, [&] {
     pool->restart();
     return DbErr_NoError;
   });

@@ -5,18 +5,17 @@
 namespace tv {
 
 struct DriverThread::Request {
-  Request(const void* caller, const std::function<void()>& function) : caller(caller), function(function) {}
-
   const void* const caller;
   const std::function<void()>& function;
-  bool hasRun = false;
-  std::exception_ptr exception;
-  Event done;
+  const bool mayBeWithdrawn = false;
+  Outcome outcome = Outcome::Stopped;
+  std::exception_ptr exception{};
+  Event done{};
 
-  bool wait() {
+  Outcome wait() {
     done.wait();
     if (exception) std::rethrow_exception(exception);
-    return hasRun;
+    return outcome;
   }
 };
 
@@ -29,22 +28,35 @@ DriverThread::~DriverThread() {
   join();
 }
 
-bool DriverThread::run(const void* caller, const std::function<void()>& function) {
+DriverThread::Outcome DriverThread::run(const void* caller, const std::function<void()>& function,
+                                        bool mayBeWithdrawn) {
   if (isCurrent()) {
     function();
-    return true;
+    return Outcome::HasRun;
   }
-  Request request(caller, function);
+  Request request{caller, function, mayBeWithdrawn};
   if (!post(request, false)) {
     ended_.wait();
-    return false;
+    return Outcome::Stopped;
   }
   return request.wait();
 }
 
 bool DriverThread::runUnlessBusy(const void* caller, const std::function<void()>& function) {
-  Request request(caller, function);
-  return post(request, true) && request.wait();
+  Request request{caller, function};
+  return post(request, true) && request.wait() == Outcome::HasRun;
+}
+
+bool DriverThread::withdraw(const void* caller) {
+  const std::lock_guard lock(mutex_);
+  const auto found = std::ranges::find_if(
+      requests_, [=](const Request* request) { return request->caller == caller && request->mayBeWithdrawn; });
+  if (found == requests_.end()) return false;
+  Request& request = **found;
+  requests_.erase(found);
+  request.outcome = Outcome::Withdrawn;
+  request.done.set();
+  return true;
 }
 
 bool DriverThread::post(Request& request, bool unlessBusy) {
@@ -128,7 +140,7 @@ void DriverThread::runNextRequest(std::unique_lock<std::mutex>& lock) {
   } catch (...) {
     request.exception = std::current_exception();
   }
-  request.hasRun = true;
+  request.outcome = Outcome::HasRun;
   lock.lock();
   busyFor_ = nullptr;  // before the caller goes on, who would find the thread still busy with him
   request.done.set();  // from here on the request may be gone

@@ -39,11 +39,17 @@ class DriverThread {
 
   bool isCurrent() const { return current_ == this; }
 
-  // Runs a function on the thread and waits for it; what it throws comes back. False when the thread
-  // was stopped before the function's turn: then it has ended, and touches nothing any more.
-  bool run(const void* caller, const std::function<void()>& function);
+  enum class Outcome {
+    HasRun,
+    Stopped,    // before the function's turn: the thread has ended, and touches nothing any more
+    Withdrawn,  // by another thread
+  };
+  // Runs a function on the thread and waits for it; what it throws comes back.
+  Outcome run(const void* caller, const std::function<void()>& function, bool mayBeWithdrawn = false);
   // False at once, too, while a call of the same caller is waiting or running.
   bool runUnlessBusy(const void* caller, const std::function<void()>& function);
+  // Whether there was a function of the caller's that waited for its turn and could be withdrawn.
+  bool withdraw(const void* caller);
 
   // False when the thread has been stopped.
   bool add(Reader& reader, const void* caller);

@@ -21,6 +21,7 @@ inline constexpr DbErr DbErr_OutOfMemory = 10;
 inline constexpr DbErr DbErr_Unexpected = 11;
 inline constexpr DbErr DbErr_InvalidArgument = 12;
 inline constexpr DbErr DbErr_NotImplemented = 13;
+inline constexpr DbErr DbErr_Canceled = 20;
 inline constexpr DbErr DbErr_Busy = 30;
 inline constexpr DbErr DbErr_UnknownCallbackCode = 100;
 inline constexpr DbErr DbErr_StillExecuting = 300;  // a logon or query that goes on; ask again

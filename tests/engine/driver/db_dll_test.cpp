@@ -340,6 +340,31 @@ TEST_F(DriverTest, CancelsAQueryThatIsRunningOnTheDriversThread) {
   EXPECT_NE(threadsOf(driver, "DbCancelQuery"), thisThread);
 }
 
+TEST_F(DriverTest, CancelsAQueryThatWaitsBehindAnother) {
+  const ScriptedDriver driver;
+  driver->tables = {numbers(1)};
+  const auto first = use(driver);
+  const auto second = use(driver);
+  const DbHandle connection = logon(*second);
+  std::latch isBusy{1};
+  std::latch mayGoOn{1};
+  driver->onCall = [&](std::string_view entryPoint) {
+    if (entryPoint != "DbGetInfo") return;
+    isBusy.count_down();
+    mayGoOn.wait();
+  };
+  std::jthread other([&] { getInfo(*first); });
+  isBusy.wait();
+  ASSERT_TRUE(postToThread(currentThreadId(), [&] {  // runs when this thread waits
+    EXPECT_EQ(second->DbCancelQuery(connection, 0), DbErr_NoError);
+  }));
+  DbHandle rowset = 0;
+  EXPECT_EQ(second->DbExecuteQuery(connection, 0, nullptr, nullptr, u"Numbers", {}, rowset, nullptr), DbErr_Canceled);
+  mayGoOn.count_down();
+  other.join();
+  EXPECT_EQ(driver->countCalls("DbExecuteQueryEx"), 0);
+}
+
 TEST_F(DriverTest, OutlivesADriverThatThrows) {
   const std::filesystem::path program(modulePath(nullptr));
   for (const bool threadSafeMode : {true, false}) {

@@ -43,7 +43,10 @@ class Host {
 
   DbHandle openRowset() {
     DbHandle rowset = 0;
-    EXPECT_EQ(dbDll_->DbExecuteQuery(connection_, 0, nullptr, nullptr, u"Numbers", {}, rowset, nullptr), DbErr_NoError);
+    DbErr status = DbErr_Canceled;  // by the other thread, as long as it hasn't begun
+    while (status == DbErr_Canceled)
+      status = dbDll_->DbExecuteQuery(connection_, 0, nullptr, nullptr, u"Numbers", {}, rowset, nullptr);
+    EXPECT_EQ(status, DbErr_NoError);
     return rowset;
   }
 
