@@ -8,6 +8,8 @@
 #include <mutex>
 #include <optional>
 
+#include "result_of.h"
+
 using tv::ComPtr;
 using tv::RegistryRoot;
 
@@ -58,11 +60,7 @@ std::optional<std::uint32_t> parseHex(std::u16string_view digits) {
   return number;
 }
 
-}  // namespace
-
-HRESULT CoGetClassObject(const GUID& classId, const GUID& iid, void** factory) {
-  if (!factory) return E_POINTER;
-  *factory = nullptr;
+HRESULT getClassObject(const GUID& classId, const GUID& iid, void** factory) {
   if (const auto registered = registeredFactories().find(classId)) return registered->QueryInterface(iid, factory);
 
   const std::u16string path =
@@ -70,11 +68,19 @@ HRESULT CoGetClassObject(const GUID& classId, const GUID& iid, void** factory) {
   if (path.empty()) return REGDB_E_CLASSNOTREG;
   // A module that serves objects stays loaded; loading it again is cheap.
   const tv::ModuleHandle module = tv::loadModule(path);
-  const auto getClassObject =
+  const auto ofModule =
       reinterpret_cast<HRESULT (*)(const GUID&, const GUID&, void**)>(tv::findExport(module, "DllGetClassObject"));
-  if (getClassObject) return getClassObject(classId, iid, factory);
+  if (ofModule) return ofModule(classId, iid, factory);
   tv::unloadModule(module);
   return CO_E_DLLNOTFOUND;
+}
+
+}  // namespace
+
+HRESULT CoGetClassObject(const GUID& classId, const GUID& iid, void** factory) {
+  if (!factory) return E_POINTER;
+  *factory = nullptr;
+  return tv::resultOf([&] { tv::check(getClassObject(classId, iid, factory)); });
 }
 
 HRESULT CoCreateInstance(const GUID& classId, IUnknown* outer, const GUID& iid, void** object) {
@@ -88,14 +94,15 @@ HRESULT CoCreateInstance(const GUID& classId, IUnknown* outer, const GUID& iid, 
 HRESULT CLSIDFromProgID(const char16_t* programId, GUID* classId) {
   if (!programId || !classId) return E_INVALIDARG;
   *classId = {};
-  const std::u16string text = tv::readRegistryValue(RegistryRoot::classes, std::u16string(programId) + u"\\CLSID", u"");
-  return tv::parseGuid(text, classId);
+  return tv::resultOf([&] {
+    const std::u16string key = std::u16string(programId) + u"\\CLSID";
+    tv::check(tv::parseGuid(tv::readRegistryValue(RegistryRoot::classes, key, u""), classId));
+  });
 }
 
 HRESULT CoRegisterClassObject(const GUID& classId, IUnknown* factory, std::uint32_t* cookie) {
   if (!factory || !cookie) return E_INVALIDARG;
-  *cookie = registeredFactories().add(classId, factory);
-  return S_OK;
+  return tv::resultOf([&] { *cookie = registeredFactories().add(classId, factory); });
 }
 
 HRESULT CoRevokeClassObject(std::uint32_t cookie) { return registeredFactories().remove(cookie) ? S_OK : E_INVALIDARG; }

@@ -128,6 +128,7 @@ HRESULT resultOfException() {
 HRESULT ReportError(const SessionRef& session, HRESULT result, std::uint32_t messageId,
                     const std::vector<std::u16string>& arguments, std::source_location place) {
   if (SUCCEEDED(result)) return result;
+  if (messageId == 0 && result == E_OUTOFMEMORY) messageId = message::outOfMemory;
   return withoutFailing(result, [&] {
     std::u16string text;
     if (messageId != 0) {

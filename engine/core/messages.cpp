@@ -226,6 +226,7 @@ constexpr auto messages = std::to_array<Message>({
     {1023, u"Failed to process Semlar View"},
     {1100, u"This operation is not possible before the current one has ended."},
     {1101, u"The text for the parameter '%1' could change what the command does."},
+    {1102, u"There is not enough memory for this operation."},
     {1110, u"The data file '%1' does not exist."},
     {1111, u"No installed database DLL can open the data file '%1'."},
 });

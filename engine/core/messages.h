@@ -54,6 +54,7 @@ inline constexpr std::uint32_t semlarViewNotLoaded = 1022;
 inline constexpr std::uint32_t semlarViewNotProcessed = 1023;
 inline constexpr std::uint32_t objectIsBusy = 1100;
 inline constexpr std::uint32_t unsafeParameterText = 1101;
+inline constexpr std::uint32_t outOfMemory = 1102;
 inline constexpr std::uint32_t noSuchDataFile = 1110;
 inline constexpr std::uint32_t unknownDataFile = 1111;
 }  // namespace message

@@ -37,6 +37,8 @@ TEST_F(Errors, OnlyFailuresWithAMessageOrAReportOfTheirOwnReplaceTheLatestOne) {
   EXPECT_EQ(ReportError(ref, E_POINTER), E_POINTER);
   EXPECT_EQ(errorCount(), 1);
   EXPECT_EQ(errorText(), u"");
+  EXPECT_EQ(ReportError(ref, E_OUTOFMEMORY), E_OUTOFMEMORY);
+  EXPECT_EQ(errorText(), u"There is not enough memory for this operation.");
 }
 
 TEST_F(Errors, DriverChainGivesOneErrorEach) {
