@@ -381,6 +381,7 @@ TV_RECORD(DbFetchTableInfoOptions)
 #undef TV_RECORD
 
 template DbValue** newList<DbValue>(std::size_t);
+template char16_t** newList<char16_t>(std::size_t);
 template void freeRecord(DbLinkTreeNode&) noexcept;
 template void freeRecord(DbJoinTreeNode&) noexcept;
 template void freeRecord(DbQueryDefinition&) noexcept;

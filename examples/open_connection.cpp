@@ -1,8 +1,7 @@
-// open_connection STRING: logs on to a data source, such as "Data File=orders.db" or "DSN=sales;UserID=me",
-// and prints what the connection can do.
+// open_connection STRING: logs on to a data source, such as "Data File=orders.db" or
+// "Database DLL=odbc;DSN=sales;UserID=me;Password=secret", and prints what the connection can do.
 
 #include <tvplatform/classes.h>
-#include <tvplatform/error_info.h>
 #include <tvplatform/text.h>
 #include <tvplatform/values.h>
 #include <tvqe/session.h>
@@ -21,9 +20,15 @@ int main(int count, char** arguments) {
 
   tv::Bstr text;
   if (FAILED(connection->Open(QEOpenConnection_Default))) {
-    tv::ComPtr<IErrorInfo> error;
-    if (GetErrorInfo(0, error.put()) == S_OK) error->GetDescription(text.put());
-    std::cerr << "The connection can't be opened. " << tv::toUtf8(text.view()) << '\n';
+    // The driver's own words come first, then those of the source.
+    std::cerr << "The connection can't be opened.\n";
+    tv::ComPtr<IQEErrors> errors;
+    session->get_Errors(errors.put());
+    tv::ComPtr<IQEError> error;
+    for (std::int32_t i = 0; SUCCEEDED(errors->get_Item(i, error.put())); ++i) {
+      error->get_ErrorMessage(text.put());
+      std::cerr << "  " << tv::toUtf8(text.view()) << '\n';
+    }
     return 1;
   }
   tv::ComPtr<IQEProperties> abilities;

@@ -7,7 +7,8 @@
 #include <tvqe/server_functions.h>
 
 // Where a host begins: create "QueryEngine.QESession". Everything else is made by a session, keeps it
-// alive, and reports its errors in the session's language.
+// alive, and reports its errors in the session's language. A session is used on one thread at a time, with
+// all that it made; others may use sessions of their own meanwhile.
 struct IQESession : IQEBase {
   using Parent = IQEBase;
   static constexpr GUID iid = tv::guid("B7E8605D-329E-11D4-AAA2-00902741F1FC");
