@@ -66,6 +66,12 @@ fs::path toNativePath(std::u16string_view path) {
   return found.empty() ? exact : exact.parent_path() / found;
 }
 
+fs::path toNativePath(std::u16string_view path, std::u16string_view directory) {
+  const bool isAbsolute = path.starts_with(u'/') || path.starts_with(u'\\');
+  if (isAbsolute || directory.empty()) return toNativePath(path);
+  return toNativePath(std::u16string(directory).append(u"/").append(path));
+}
+
 bool fileExists(std::u16string_view path) {
   std::error_code error;
   return fs::exists(toNativePath(path), error);

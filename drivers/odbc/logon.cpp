@@ -99,11 +99,6 @@ std::u16string setting(const char* file, std::u16string_view section, std::u16st
   return fromUtf8(value.data());
 }
 
-std::filesystem::path pathIn(std::u16string_view directory, std::u16string_view file) {
-  const std::filesystem::path path = toNativePath(file);
-  return path.is_absolute() || directory.empty() ? path : toNativePath(directory) / path;
-}
-
 // SQLite's driver knows no way to quote a value, but SQLite takes a file as a URI. Others of its names
 // begin with a colon.
 std::u16string sqliteUri(std::u16string_view file) {
@@ -154,7 +149,7 @@ Logon::Logon(const DbLogonInfo& logon, std::u16string_view currentDirectory) {
   for (const DbProperty* property : std::span(properties.items, properties.count)) {
     add(textOf(property->name), propertyText(*property));
   }
-  if (const std::u16string file = take(u"FILEDSN"); !file.empty()) addFileDsn(pathIn(currentDirectory, file));
+  if (const std::u16string file = take(u"FILEDSN"); !file.empty()) addFileDsn(toNativePath(file, currentDirectory));
   findDataFile(currentDirectory);
   // A data source on this machine, or with a driver a server.
   if (std::u16string source = take(u"Data Source"); !source.empty()) {
@@ -222,11 +217,11 @@ void Logon::addFileDsn(const std::filesystem::path& path) {
 
 void Logon::findDataFile(std::u16string_view currentDirectory) {
   if (const std::u16string file = take(u"Data File"); !file.empty()) {
-    return useDataFile(pathIn(currentDirectory, file));
+    return useDataFile(toNativePath(file, currentDirectory));
   }
   if (keywords_.contains(u"DRIVER") || keywords_.contains(u"DSN")) return;
   for (const std::u16string_view name : {u"DATABASE", u"Data Source", u"SERVER"}) {
-    if (isDataFile(value(name), currentDirectory)) return useDataFile(pathIn(currentDirectory, take(name)));
+    if (isDataFile(value(name), currentDirectory)) return useDataFile(toNativePath(take(name), currentDirectory));
   }
 }
 
@@ -304,7 +299,7 @@ bool isDataFile(std::u16string_view file, std::u16string_view currentDirectory) 
   if (file.empty()) return false;
   std::array<char, sqliteMagic.size()> start{};
   std::error_code error;
-  const std::filesystem::path path = pathIn(currentDirectory, file);
+  const std::filesystem::path path = toNativePath(file, currentDirectory);
   if (!std::filesystem::is_regular_file(path, error)) return false;
   std::ifstream(path, std::ios::binary).read(start.data(), start.size());
   return std::string_view(start.data(), start.size()) == sqliteMagic;

@@ -15,6 +15,15 @@ constexpr std::int32_t lastingAttributes = QEPropAttribute_ReadOnlyValue | QEPro
                                            QEPropAttribute_Password | QEPropAttribute_SystemProperty |
                                            QEPropAttribute_InternalProperty;
 
+// A value that doesn't fit its type stays empty. It must not keep the rest of a driver's answer out.
+void takeValue(IQEProperty* property, const DbValue& value, const SessionRef& session) {
+  try {
+    ThrowIfFailed(property->put_Value(DriverValueToVariant(value, session)));
+  } catch (const QEException& error) {
+    if (error.result() == E_OUTOFMEMORY) throw;
+  }
+}
+
 }  // namespace
 
 HRESULT CQEProperty::putMember(std::u16string& member, BSTR text) {
@@ -122,10 +131,7 @@ void FillPropertyFromDbProperty(const DbProperty& record, IQEProperty* property,
   property->put_LocalizedName(Bstr(textOf(record.localizedName)).get());
   property->put_Description(Bstr(textOf(record.description)).get());
   property->put_DataType(static_cast<QEValueTypeEnum>(record.valueType));
-  if (record.value) {
-    const Variant value = DriverValueToVariant(*record.value, session);
-    ThrowIfFailed(property->put_Value(value));
-  }
+  if (record.value) takeValue(property, *record.value, session);
   if (record.children && record.children->count > 0) {
     ComPtr<IQEProperties> children;
     ThrowIfFailed(property->get_ChildProperties(children.put()));

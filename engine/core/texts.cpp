@@ -49,7 +49,7 @@ void SubstituteMessageArguments(std::u16string& text, std::span<const std::u16st
   for (std::size_t number = arguments.size(); number > 0; --number) {
     const std::u16string placeholder = u'%' + toText(static_cast<std::int64_t>(number));
     const std::size_t position = text.find(placeholder);
-    TV_ASSERT(position != text.npos);
+    TV_ASSERT(position != text.npos || arguments[number - 1].empty());
     if (position != text.npos) text.replace(position, placeholder.size(), arguments[number - 1]);
   }
 }

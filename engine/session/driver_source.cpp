@@ -108,7 +108,7 @@ DbDll& DriverSource::driver() const {
   const std::u16string file = connection_.logonProperties().getStringValueById(dataFileProperty);
   if (file.empty()) throw QEException(QE_E_NO_DATABASE_DLL, message::noDatabaseDll);
   std::error_code error;
-  const bool exists = std::filesystem::exists(toNativePath(connection_.currentDirectory()) / toNativePath(file), error);
+  const bool exists = std::filesystem::exists(toNativePath(file, connection_.currentDirectory()), error);
   throw QEException(QE_E_NO_DATABASE_DLL, exists ? message::unknownDataFile : message::noSuchDataFile, file);
 }
 
@@ -162,8 +162,8 @@ bool DriverSource::matches(IQEConnection& other, QEMatchConnectionOptionEnum opt
 
   bool isMatch = false;
   const DbErr status =
-      dbDll_->DbMatchLogonInfo(*matchingInfo(connection_), *matchingInfo(other), connection_.currentDirectory(),
-                               ask(&other, &IQEConnection::get_CurrentDirectory),
+      dbDll_->DbMatchLogonInfo(*matchingRecord(connection_).info, *matchingRecord(other).info,
+                               connection_.currentDirectory(), ask(&other, &IQEConnection::get_CurrentDirectory),
                                (options & QEMatchConnection_MatchAuthentication) != 0, isMatch);
   if (status != DbErr_DllNotLoaded) {
     require(status, {});
@@ -176,26 +176,25 @@ bool DriverSource::matches(IQEConnection& other, QEMatchConnectionOptionEnum opt
   return false;
 }
 
-Owned<DbLogonInfo> DriverSource::matchingInfo(IQEConnection& connection) const {
+DriverSource::LogonRecord DriverSource::matchingRecord(IQEConnection& connection) const {
   ComPtr<IQEProperties> properties;
   Variant data;
   ThrowIfFailed(connection.get_LogonProperties(properties.put()));
   ThrowIfFailed(connection.get_BinaryLogonData(&data));
-  return makeLogonInfo(properties.get(), VariantToBytes(data));
+  return makeLogonRecord(properties.get(), VariantToBytes(data));
 }
 
-Owned<DbLogonInfo> DriverSource::makeLogonInfo(IQEProperties* properties,
-                                               std::span<const std::uint8_t> binaryData) const {
-  Owned<DbLogonInfo> info;
-  *info->logonProperties = std::exchange(*PropertiesToDbPropertyCollection(properties, connection_.session()), {});
+DriverSource::LogonRecord DriverSource::makeLogonRecord(IQEProperties* properties,
+                                                        std::vector<std::uint8_t> binaryData) const {
+  LogonRecord record{std::move(binaryData)};
+  DbLogonInfo& info = *record.info;
+  *info.logonProperties = std::exchange(*PropertiesToDbPropertyCollection(properties, connection_.session()), {});
   // That one is the engine's, by whichever of its names it came.
-  remove(*info->logonProperties, connection_.loadMessageString(databaseDllProperty), loadMessage(databaseDllProperty));
-  if (!binaryData.empty()) {
-    info->binaryData = new std::uint8_t[binaryData.size()];
-    info->binaryDataLength = static_cast<std::uint32_t>(binaryData.size());
-    std::ranges::copy(binaryData, info->binaryData);
-  }
-  return info;
+  remove(*info.logonProperties, connection_.loadMessageString(databaseDllProperty), loadMessage(databaseDllProperty));
+  info.canFreeBinaryData = 0;
+  info.binaryData = record.binaryData.data();
+  info.binaryDataLength = static_cast<std::uint32_t>(record.binaryData.size());
+  return record;
 }
 
 }  // namespace tv

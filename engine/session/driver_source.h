@@ -77,9 +77,14 @@ class DriverSource final : public DataSource {
   void logOn(bool asynchronous);
   DbErr askForLogon(bool asynchronous, Owned<DbErrorInfo>& error);
   void requireLogon() const;
-  Owned<DbLogonInfo> logonInfo() const;
-  Owned<DbLogonInfo> makeLogonInfo(IQEProperties* properties, std::span<const std::uint8_t> binaryData) const;
-  Owned<DbLogonInfo> matchingInfo(IQEConnection& connection) const;
+  // What the driver gets to see of a logon. The binary data isn't the driver's to free.
+  struct LogonRecord {
+    std::vector<std::uint8_t> binaryData;
+    Owned<DbLogonInfo> info{};
+  };
+  LogonRecord logonRecord() const;
+  LogonRecord makeLogonRecord(IQEProperties* properties, std::vector<std::uint8_t> binaryData) const;
+  LogonRecord matchingRecord(IQEConnection& connection) const;
 
   CQEConnection& connection_;
   std::shared_ptr<DbDll> dbDll_;

@@ -33,10 +33,10 @@ DbErr DriverSource::askForLogon(bool asynchronous, Owned<DbErrorInfo>& error) {
   try {
     find();
     DbDll& driver = this->driver();
-    const Owned<DbLogonInfo> logon = logonInfo();
+    const LogonRecord logon = logonRecord();
     std::optional<Owned<DbLogonInfo>> returned;
     const DbErr status =
-        driver.DbLogonServer(*logon, returned, asynchronous, connection_.currentDirectory(), logonHandle_, &error);
+        driver.DbLogonServer(*logon.info, returned, asynchronous, connection_.currentDirectory(), logonHandle_, &error);
     if (returned) connection_.takeLogonInfo(**returned);
     connection_.markPasswords();
     if (status == DbErr_StillExecuting) return status;
@@ -74,21 +74,21 @@ void DriverSource::requireLogon() const {
   if (!dbDll_ || !logonHandle_) throw QEException(connection_.report(E_UNEXPECTED));
 }
 
-Owned<DbLogonInfo> DriverSource::logonInfo() const {
-  Owned<DbLogonInfo> info = makeLogonInfo(&connection_.logonProperties(), connection_.binaryLogonData());
+DriverSource::LogonRecord DriverSource::logonRecord() const {
+  LogonRecord record = makeLogonRecord(&connection_.logonProperties(), connection_.binaryLogonData());
   if (const auto manager = session().enterpriseSessionManager()) {
     const Variant value(static_cast<IUnknown*>(manager.get()));
-    std::swap(*info->additionalValue, *RangeValueToDriverValues(value, connection_.session()));
+    std::swap(*record.info->additionalValue, *RangeValueToDriverValues(value, connection_.session()));
   }
-  return info;
+  return record;
 }
 
 void DriverSource::updateLogonInfo() {
-  const Owned<DbLogonInfo> logon = logonInfo();
+  const LogonRecord logon = logonRecord();
   std::optional<Owned<DbLogonInfo>> returned;
   Owned<DbErrorInfo> error;
   const DbErr status =
-      dbDll_->DbUpdateLogonInfo(logonHandle_, *logon, returned, connection_.currentDirectory(), &error);
+      dbDll_->DbUpdateLogonInfo(logonHandle_, *logon.info, returned, connection_.currentDirectory(), &error);
   if (status != DbErr_NotImplemented) fail(status, error);
   if (status == DbErr_NoError && returned) connection_.takeLogonInfo(**returned);
 }
@@ -105,10 +105,11 @@ void DriverSource::checkAvailability(QEDataSourceAvailabilityEnum& dll, QEDataSo
 ComPtr<CQEProperties> DriverSource::logonUiProperties() {
   find();
   DbDll& driver = this->driver();
-  const Owned<DbLogonInfo> logon = logonInfo();
+  const LogonRecord logon = logonRecord();
   std::optional<Owned<DbLogonInfo>> returned;
   Owned<DbErrorInfo> error;
-  require(driver.DbFetchLogonUIInfo(logonHandle_, *logon, connection_.currentDirectory(), returned, &error), error);
+  require(driver.DbFetchLogonUIInfo(logonHandle_, *logon.info, connection_.currentDirectory(), returned, &error),
+          error);
   auto answer = make<CQEProperties>(connection_.sessionLink());
   if (returned) answer->assignFromDbPropertyCollection(*(*returned)->logonProperties);
   return answer;

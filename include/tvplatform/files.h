@@ -22,6 +22,8 @@ TVPLATFORM_API PathParts splitPath(std::u16string_view path);
 // The path for the operating system: forward slashes, and the existing file where only the letter
 // case of the file name differs.
 TVPLATFORM_API std::filesystem::path toNativePath(std::u16string_view path);
+// The same for a path that starts in a directory unless it is absolute.
+TVPLATFORM_API std::filesystem::path toNativePath(std::u16string_view path, std::u16string_view directory);
 
 TVPLATFORM_API bool fileExists(std::u16string_view path);
 TVPLATFORM_API bool isDirectory(std::u16string_view path);

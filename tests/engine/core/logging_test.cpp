@@ -6,6 +6,8 @@
 #include <iostream>
 #include <thread>
 
+#include "core/errors.h"
+#include "core/messages.h"
 #include "driver/search_path.h"
 #include "modules/tvlogger.h"
 #include "temporary_directory.h"
@@ -111,6 +113,16 @@ TEST_F(Logging, ReportsAssertionsWhileTheLoggerWantsThem) {
     EXPECT_EQ(evaluations, 1);
     EXPECT_EQ(script.initialized, 2);
     EXPECT_EQ(script.lines.size(), 2u);
+  });
+}
+
+TEST_F(Logging, MessagesWithoutArgumentsAreNoMistake) {
+  inFreshProcess([] {
+    LoggerScript& script = installLogger();
+    script.assertionsEnabled = true;
+    LoadLogger();
+    ReportQEException({}, QEException(QE_E_READ_ONLY, message::readOnlyProperty));
+    EXPECT_TRUE(script.assertions.empty());
   });
 }
 

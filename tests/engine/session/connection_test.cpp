@@ -1,8 +1,10 @@
 #include <tvplatform/text.h>
 #include <tvplatform/thread.h>
 
+#include <algorithm>
 #include <fstream>
 #include <functional>
+#include <span>
 
 #include "core/variants.h"
 #include "driverkit/properties.h"
@@ -148,21 +150,28 @@ TEST_F(Connection, FailureCarriesTheDriversTextAndWhatItReturned) {
 TEST_F(Connection, ReturnedLogonReplacesThePropertiesAndIsSentNextTime) {
   Owned<DbLogonInfo> returned;
   add(*returned->logonProperties, logonProperty(u"Server", u"alpha").get());
+  Owned<DbProperty> port = logonProperty(u"Port", u"");
+  port->valueType = QEInt32sValue;  // which the value doesn't fit
+  add(*returned->logonProperties, port.get());
   add(*returned->logonProperties, logonProperty(u"pwd", u"better").get());
   driver->returnedLogon = returned;
   logonString(connection.get(), u"Server=beta;Extra=1");
   ASSERT_EQ(connection->Open(QEOpenConnection_Default), S_OK);
-  EXPECT_EQ(text(&IQEConnection::get_ConnectionString), u"Server=alpha;;pwd=");
+  EXPECT_EQ(text(&IQEConnection::get_ConnectionString), u"Server=alpha;;Port=;;pwd=");
 
   connection->Close();
   driver->returnedLogon.reset();
+  const std::vector<std::uint8_t> token{1, 2, 3};
+  EXPECT_EQ(connection->put_BinaryLogonData(BytesToVariant(token)), S_OK);
   std::vector<std::u16string> seen;
   driver->onLogon = [&](const DbLogonInfo& logon) {
     for (std::uint32_t i = 0; i < logon.logonProperties->count; ++i)
       seen.emplace_back(textOf(static_cast<char16_t*>(logon.logonProperties->items[i]->value->data)));
+    EXPECT_TRUE(std::ranges::equal(std::span(logon.binaryData, logon.binaryDataLength), token));
+    EXPECT_EQ(logon.canFreeBinaryData, 0);
   };
   ASSERT_EQ(connection->Open(QEOpenConnection_Default), S_OK);
-  EXPECT_EQ(seen, (std::vector<std::u16string>{u"alpha", u"better"}));
+  EXPECT_EQ(seen, (std::vector<std::u16string>{u"alpha", u"", u"better"}));
 }
 
 TEST_F(Connection, AnotherDriverNeverSeesTheHandleOfThisOne) {
@@ -355,8 +364,8 @@ TEST_F(Connection, SinkMayLogOnAgainWhenAPendingLogonFails) {
 // A host's timer or button may come while its thread waits for the driver.
 TEST_F(Connection, CallsWithinItsOwnCallsLeaveItWhole) {
   runPosted();  // from now on others can post to this thread
-  HRESULT (*const calls[])
-  (IQEConnection*) = {
+  using Call = HRESULT (*)(IQEConnection*);
+  const Call calls[] = {
       [](IQEConnection* c) { return c->Open(QEOpenConnection_Default); },
       [](IQEConnection* c) { return c->Close(); },
       [](IQEConnection* c) { return c->Cancel(); },
