@@ -243,8 +243,13 @@ void CQERowset::goToRowFor(std::size_t column) {
   if (position_ == Position::None && !usesClientBuffer(column)) ThrowIfFailed(MoveFirst());
 }
 
-void CQERowset::readValue(std::size_t column, Variant& value) {
-  if (hasRow()) callSource([&] { source_->read(column, value); });
+const Variant* CQERowset::readValue(std::size_t column, Variant& value) {
+  if (!hasRow()) return nullptr;
+  return callSource([&] {
+    const Variant* const kept = source_->keptValue(column);
+    if (!kept) source_->read(column, value);
+    return kept;
+  });
 }
 
 ComPtr<CQERowsetColumns> CQERowset::columns() {

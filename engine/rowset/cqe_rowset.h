@@ -105,7 +105,8 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   bool usesClientBuffer(std::size_t column) const { return source_->usesClientBuffer(column); }
   // To the first one, if the rowset was never moved.
   void goToRowFor(std::size_t column);
-  void readValue(std::size_t column, Variant& value);
+  // Null: the value was read. Otherwise it is kept there.
+  const Variant* readValue(std::size_t column, Variant& value);
 
  private:
   enum class Position { None, BeforeFirst, Row, BehindLast };

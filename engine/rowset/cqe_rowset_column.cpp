@@ -27,15 +27,16 @@ HRESULT CQERowsetColumn::get_Value(VARIANT* value) {
 }
 
 const Variant& CQERowsetColumn::value() {
-  if (rowOfValue_ == rowset_.currentRow()) return value_;
+  if (rowOfValue_ == rowset_.currentRow()) return *current_;
   rowset_.goToRowFor(position_);
   // A sink of that move may have read the value, which some sources give only once.
-  if (rowOfValue_ == rowset_.currentRow()) return value_;
+  if (rowOfValue_ == rowset_.currentRow()) return *current_;
   value_.clear();
-  rowset_.readValue(position_, value_);
-  ConvertToFieldType(value_, type_);
+  current_ = &value_;
+  if (const Variant* const kept = rowset_.readValue(position_, value_)) current_ = kept;
+  else ConvertToFieldType(value_, type_);
   rowOfValue_ = rowset_.currentRow();
-  return value_;
+  return *current_;
 }
 
 const Variant& CQERowsetColumn::valueForHosts() {
@@ -53,7 +54,7 @@ HRESULT CQERowsetColumn::get_IsCurrentValueNull(VARIANT_BOOL* isNull) {
     if (!rowset_.hasRow()) return true;
     // What stands in the host's own buffer tells nothing of nulls, so that column is asked for each row.
     if (rowset_.usesClientBuffer(position_)) value();
-    return rowOfValue_ == rowset_.currentRow() && (value_.vt == VT_EMPTY || value_.vt == VT_NULL);
+    return rowOfValue_ == rowset_.currentRow() && (current_->vt == VT_EMPTY || current_->vt == VT_NULL);
   });
 }
 

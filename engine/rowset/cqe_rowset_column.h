@@ -37,6 +37,7 @@ class CQERowsetColumn final : public EngineTreeObject<IQERowsetColumn, EventSour
   const VARTYPE type_;
   std::uint64_t rowOfValue_ = 0;
   Variant value_;
+  const Variant* current_ = &value_;  // or where the rowset's source keeps it
   Variant changedValue_;  // by sinks
 };
 

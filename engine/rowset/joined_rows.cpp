@@ -72,9 +72,9 @@ ColumnFields JoinedRows::columnFields() {
   return fields;
 }
 
-void JoinedRows::read(std::size_t column, Variant& value) {
+const Variant* JoinedRows::keptValue(std::size_t column) {
   findColumns();
-  value = columns_[column]->valueForHosts();
+  return &columns_[column]->valueForHosts();
 }
 
 void JoinedRows::useClientBuffers(std::vector<ComPtr<CQEClientBindingInfo>> buffers) {
@@ -97,8 +97,12 @@ ComPtr<IQEParameterValues> JoinedRows::parameterOutputValues() {
 // ---- Rows: each of these answers whether there is one ----
 
 Landing JoinedRows::move(RowMove move) {
-  if (move == RowMove::First)
-    for (const auto& rowset : rowsets_) rowset->forgetRows();
+  if (move == RowMove::First) {
+    for (const auto& rowset : rowsets_) {
+      rowset->forgetRows();
+      rowset->useClientBuffers(clientBuffers_);
+    }
+  }
   const bool hasRow = move == RowMove::First ? moveToFirst(*root_) : moveToNext(*root_, true);
   isPending_ = !hasRow && move == RowMove::First && state() == QERowsetOpening;
   return isPending_ ? Landing::Pending : hasRow ? Landing::Row : Landing::NoRow;
@@ -107,7 +111,6 @@ Landing JoinedRows::move(RowMove move) {
 bool JoinedRows::moveToFirst(Node& node) {
   // What has opened meanwhile isn't opened again.
   if (!std::exchange(isPending_, false)) ThrowIfFailed(node.rowset->Invalidate());
-  node.rowset->useClientBuffers(clientBuffers_);
   if (!moveTo(*node.rowset, QEMoveFirst)) return false;  // no row at all, or none for this row of its parent
   return findChildRows(node) || moveToNext(node, false);
 }

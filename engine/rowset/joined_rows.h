@@ -23,7 +23,8 @@ class JoinedRows final : public RowSource {
 
   Landing move(RowMove move) override;
   RowConditions conditions() override { return conditions_; }
-  void read(std::size_t column, Variant& value) override;
+  void read(std::size_t column, Variant& value) override { value = *keptValue(column); }
+  const Variant* keptValue(std::size_t column) override;
   ComPtr<IQEParameterValues> parameterOutputValues() override;
 
  private:

@@ -109,6 +109,8 @@ class RowSource {
 
   // The value in the current row, as the source has it; an empty one is null.
   virtual void read(std::size_t column, Variant& value) = 0;
+  // The same where it is kept as hosts get it, in a place that lives as long as the source. Null: it is to be read.
+  virtual const Variant* keptValue(std::size_t) { return nullptr; }
 
   // For work on many rows: appends the values of the given columns, row after row, and gives the number of rows. Those
   // that the rowset would leave out are among them.
