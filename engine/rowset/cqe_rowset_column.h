@@ -38,7 +38,7 @@ class CQERowsetColumn final : public EngineTreeObject<IQERowsetColumn, EventSour
   std::uint64_t rowOfValue_ = 0;
   Variant value_;
   const Variant* current_ = &value_;  // or where the rowset's source keeps it
-  Variant changedValue_;  // by sinks
+  Variant changedValue_;              // by sinks
 };
 
 }  // namespace tv

@@ -128,6 +128,7 @@ void KeyedRows::forgetRows() {
   lists_.clear();
   answers_.clear();
   asked_.clear();
+  contentBytes_ = 0;
 }
 
 // ---- Fetching ----
@@ -179,7 +180,7 @@ bool KeyedRows::append(std::size_t maximum) {
     isAtEnd = source_->readRows(columns_, blockRows, values_) < blockRows;
     for (; measured < values_.size(); ++measured) contentBytes_ += contentSize(values_[measured]);
     if ((values_.size() - firstValue) / width > maximum) return false;
-    if (values_.size() * sizeof(Variant) + contentBytes_ > limits_.bytes) return false;
+    if (isFull()) return false;
   }
   next_.resize(values_.size() / width, none);
   hashes_.resize(next_.size());
@@ -288,6 +289,7 @@ bool KeyedRows::findRows(std::span<const KeyValue> key) {
   isFound_ = true;
   for (RowNumber row = start_; isFound_ && row != none; row = sameKey(next_[row])) isFound_ = hasKey(row, key);
   if (isFound_) return true;
+  if (isFull()) return false;
   for (const KeyValue& part : key) {
     const auto text = VariantToString(*part.value);
     asked_ += fromUtf8(std::to_string(text.size()) + ':') + text;
@@ -316,6 +318,7 @@ void KeyedRows::keepAnswer() {
     hashes_[row] = hash_;
     next_[row] = row + 1 < rowCount() ? row + 1 : none;
   }
+  contentBytes_ += asked_.size() * sizeof(char16_t) + sizeof(*answers_.begin()) + 2 * sizeof(void*);
   start_ = answers_[std::exchange(asked_, {})] = start < rowCount() ? start : none;
   isFound_ = true;
 }

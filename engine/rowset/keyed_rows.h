@@ -68,6 +68,7 @@ class KeyedRows final : public RowSource {
   bool hasKey(RowNumber row, std::span<const KeyValue> key) const;
   RowNumber sameKey(RowNumber row) const;
   void keepAnswer();
+  bool isFull() const { return values_.size() * sizeof(Variant) + contentBytes_ > limits_.bytes; }
 
   const Variant& value(RowNumber row, std::size_t column) const { return values_[row * columns_.size() + column]; }
   RowNumber rowCount() const { return static_cast<RowNumber>(next_.size()); }
@@ -86,7 +87,7 @@ class KeyedRows final : public RowSource {
   // The fetched rows, in lists of those whose hashes have the same last bits.
   bool isComplete_ = false;
   std::vector<Variant> values_;   // row after row
-  std::size_t contentBytes_ = 0;  // of texts and the like
+  std::size_t contentBytes_ = 0;  // of texts and answers
   std::vector<std::uint64_t> hashes_;
   std::vector<RowNumber> next_;
   std::vector<RowNumber> lists_;

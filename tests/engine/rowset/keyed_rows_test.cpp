@@ -97,6 +97,13 @@ TEST_F(KeyedRowsTest, ReadsTheSourceOnce) {
        keys(QEStringValue, {Variant(u"a"), Variant(u"A")}), {.lookUps = 0});
   EXPECT_EQ(found(), std::vector<Values>(100, {1, 2}));
   EXPECT_EQ(childData.moves, 2 * 3);
+
+  // Without links, all rows go with each of the parent's.
+  open(keys(QEInt32sValue, std::vector<Variant>(100, Variant(1))), keys(QEInt32sValue, {Variant(1), Variant(2)}),
+       {.lookUps = 0});
+  child->put_ParentRowsetLinks(nullptr);
+  EXPECT_EQ(found(), std::vector<Values>(100, {1, 2}));
+  EXPECT_EQ(childData.moves, 3);
 }
 
 TEST_F(KeyedRowsTest, LooksUpOnWhenThereIsTooMuch) {
