@@ -85,7 +85,7 @@ HRESULT CQERowset::Close() {
   return method([&] {
     requireIdle();
     if (state() == QERowsetClosed) throw QEException(E_FAIL, message::rowsetIsClosed);
-    isPending_ = false;
+    isPending_ = isEmpty_ = false;
     callSource([&] { source_->close(); });
     if (!children_) return;
     for (const auto& child : itemsOf<IQERowset>(children_.get())) ThrowIfFailed(child->Close());
@@ -221,7 +221,7 @@ HRESULT CQERowset::put_Bookmark(VARIANT bookmark) {
 
 bool CQERowset::isAtOrClosed(Position end) {
   if (useNullRecord_) return isAt(end) || !isOpen();
-  requireOpen();
+  if (!isEmpty_) requireOpen();  // without a parent's value to look for, a source needn't have been opened
   return isAt(end);
 }
 

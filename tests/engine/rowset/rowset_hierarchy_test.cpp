@@ -85,6 +85,7 @@ TEST_F(RowsetHierarchy, NullMatchesNothing) {
   parentData.fields.push_back({.name = u"M", .type = QEInt32sValue});
   parentData.rows[0].emplace_back();
   auto childData = numbers({1, 2});
+  childData.isOpen = false;  // as a driver's rows are until they are asked for
   const auto parent = rowsetOf(parentData);
   const auto child = rowsetOf(childData);
   const auto sink = listenTo(child.get());
