@@ -103,6 +103,8 @@ QERowsetStateEnum DriverRows::state() {
 }
 
 void DriverRows::open() {
+  if (connection_->dbDll() != dbDll_ || !connection_->isOpenNow())
+    throw QEException(QE_E_CONNECTION_CLOSED, message::connectionIsClosed);
   if (state_ != QERowsetOpening) {
     prepareExecution();
     rowset_ = takeUnreadRowset();
@@ -127,8 +129,6 @@ void DriverRows::open() {
 }
 
 void DriverRows::prepareExecution() {
-  if (connection_->dbDll() != dbDll_ || !connection_->isOpenNow())
-    throw QEException(QE_E_CONNECTION_CLOSED, message::connectionIsClosed);
   selectRows();
   Execution& execution = execution_.emplace();
   execution.options = &query_.options->read(!parentLink_.hasParent);
@@ -243,8 +243,10 @@ void DriverRows::close() {
 
 bool DriverRows::cancel() {
   Owned<DbErrorInfo> error;
-  const DbErr status = dbDll_->DbCancelQuery(connection_->logonHandle(), rowset_.get(), &error);
-  if (status != DbErr_NoError) fail(status, error);
+  if (rowset_ || state_ == QERowsetOpening) {
+    const DbErr status = dbDll_->DbCancelQuery(connection_->logonHandle(), rowset_.get(), &error);
+    if (status != DbErr_NoError) fail(status, error);
+  }
   closeRowset(error);
   if (listener_) listener_->openComplete(QEEventStatus_Canceled);
   return true;
@@ -538,6 +540,7 @@ void DriverRows::forgetValues() {
 
 std::int32_t DriverRows::bookmark() {
   if (currentBookmark_) return *currentBookmark_;
+  prepareReading();
   Owned<DbErrorInfo> error;
   DbHandle handle = 0;
   const DbErr status = dbDll_->DbGetBookmark(rowset_.get(), handle, &error);

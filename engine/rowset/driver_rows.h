@@ -141,8 +141,8 @@ class DriverRows final : public RowSource {
   RowSourceListener* listener_ = nullptr;
 
   QERowsetStateEnum state_ = QERowsetClosed;
-  RowsetHandle rowset_;
   std::optional<Execution> execution_;  // the latest one
+  RowsetHandle rowset_;
   bool canRewind_;
   ParentLink parentLink_;
 

@@ -518,6 +518,16 @@ TEST_F(DriverRowsTest, NeedsAnOpenConnectionToRun) {
   EXPECT_EQ(read(open.get()), Numbers(all));
 }
 
+TEST_F(DriverRowsTest, StopsOpeningWhenItsConnectionCloses) {
+  driver->pendingExecutions = 5;
+  const auto rowset = command();
+  rowset->MoveFirst();
+  connection->Close();
+  QERowsetStateEnum state = QERowsetOpen;
+  EXPECT_EQ(rowset->get_State(&state), QE_E_CONNECTION_CLOSED);
+  EXPECT_EQ(state, QERowsetClosed);
+}
+
 TEST_F(DriverRowsTest, ReportsACloseThatFails) {
   const auto rowset = command();
   const auto sink = listenTo(rowset.get());
