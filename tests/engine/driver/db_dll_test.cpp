@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <future>
 #include <latch>
+#include <thread>
 #include <semaphore>
 #include <set>
 
@@ -403,14 +404,17 @@ TEST_F(DriverTest, MarshalsAFunctionToTheDriversThread) {
 TEST_F(DriverTest, RunsFunctionsPostedToACallerThatWaits) {
   const ScriptedDriver driver;
   const auto dbDll = use(driver);
-  getInfo(*dbDll);  // has this thread wait for the first time
+  getInfo(*dbDll);  // loads the driver
   std::atomic<bool> hasRun = false;
   driver->onCall = [&, host = currentThreadId()](std::string_view) {
     Event done;
-    ASSERT_TRUE(postToThread(host, [&] {
-      hasRun = true;
-      done.set();
-    }));
+    const auto post = [&] {
+      return postToThread(host, [&] {
+        hasRun = true;
+        done.set();
+      });
+    };
+    while (!post()) std::this_thread::yield();  // the host hasn't begun to wait
     done.wait();
   };
   EXPECT_EQ(getInfo(*dbDll), DbErr_NoError);
