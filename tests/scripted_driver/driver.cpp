@@ -201,7 +201,7 @@ class Connection final : public DriverConnection {
   }
   std::unique_ptr<DriverRowset> executeQuery(const DriverQuery& query) override {
     if (script().onQuery) script().onQuery(query);
-    if (query.definition && query.definition->nTables > 0) {
+    if (query.type != QueryType_CommandText && query.definition && query.definition->nTables > 0) {
       return std::make_unique<Rowset>(findTable(textOf(query.definition->tables[0]->name)), query.definition);
     }
     return std::make_unique<Rowset>(findTable(textOf(query.commandText)), nullptr);

@@ -1,0 +1,126 @@
+#include "engine/opening/opening_fixture.h"
+
+namespace tv {
+namespace {
+
+using Rows = std::vector<Texts>;
+
+// Each table is on a connection of its own.
+struct QueryRowsets : OpeningTest {
+  QueryRowsets() {
+    const auto row = [](std::int32_t key, std::int32_t value) {
+      return std::vector<Variant>{Variant(key), Variant(value)};
+    };
+    const auto columns = [](const char16_t* key, const char16_t* value) {
+      return std::vector<Script::Column>{{key, QEInt32sValue}, {value, QEInt32sValue}};
+    };
+    driver->tables = {{u"Root", columns(u"r", u"a"), {row(1, 10), row(2, 20), row(3, 30)}},
+                      {u"Child", columns(u"r", u"c"), {row(1, 100), row(1, 101), row(2, 102)}},
+                      {u"Adopted", columns(u"r", u"c"), {row(3, 103)}},
+                      {u"Grandchild", columns(u"c", u"g"), {row(100, 7), row(102, 8)}},
+                      {u"Sibling", columns(u"r", u"s"), {row(1, 5), row(2, 6)}},
+                      {u"None", columns(u"r", u"n")}};
+    driver->matches = false;
+  }
+
+  ComPtr<IQEField> field(const char16_t* tableName, const char16_t* name) {
+    ComPtr<IQEConnection>& itsConnection = connections[tableName];
+    if (!itsConnection) {
+      itsConnection = secondConnection();
+      EXPECT_EQ(itsConnection->Open(QEOpenConnection_Default), S_OK);
+    }
+    const auto table = item<IQETable>(ask(itsConnection.get(), &IQEConnection::get_Tables), Variant(tableName));
+    return item<IQEField>(ask(table.get(), &IQETable::get_Fields), Variant(name));
+  }
+  void link(const ComPtr<IQEField>& from, const ComPtr<IQEField>& to) {
+    ComPtr<IQELink> link;
+    EXPECT_EQ(session->CreateLink(link.put()), S_OK);
+    link->put_FromField(from.get());
+    link->put_ToField(to.get());
+    EXPECT_EQ(info->parts().links->Add(link.get()), S_OK);
+  }
+  HRESULT open(QEOpenRowsetOptionEnum options = QEOpenRowset_Default) {
+    rowset.reset();
+    return info->OpenRowset(options, rowset.put());
+  }
+  std::vector<std::u16string> commands() {
+    Variant commands;
+    EXPECT_EQ(info->BuildCommands(VARIANT_FALSE, &commands), S_OK);
+    if (VariantIsString(commands)) return {VariantToString(commands)};
+    std::vector<std::u16string> texts;
+    const SafeArrayElements elements(VariantGetArray(commands));
+    for (const VARIANT& element : elements) texts.push_back(VariantToString(element));
+    return texts;
+  }
+
+  std::map<std::u16string, ComPtr<IQEConnection>> connections;
+};
+
+TEST_F(QueryRowsets, ComeAsATreeOrFlat) {
+  require({field(u"Root", u"a"), field(u"Child", u"c")});
+  link(field(u"Root", u"r"), field(u"Child", u"r"));
+  ASSERT_EQ(open(), S_OK);
+  const auto children = ask(rowset.get(), &IQERowset::get_ChildRowsets);
+  ASSERT_EQ(ask(children.get(), &IQERowsets::get_Count), 1);
+  EXPECT_EQ(currentRow(rowset.get())[0], u"10");
+
+  ASSERT_EQ(open(QEOpenRowset_CreateComposite), S_OK);
+  EXPECT_EQ(ask(ask(rowset.get(), &IQERowset::get_ChildRowsets).get(), &IQERowsets::get_Count), 0);
+  Rows rows = remainingRows(rowset.get());
+  for (Texts& row : rows) row = {row[0], *std::ranges::find_if(row, [](const auto& text) { return text.size() == 3; })};
+  EXPECT_EQ(rows, (Rows{{u"10", u"100"}, {u"10", u"101"}, {u"20", u"102"}}));
+}
+
+TEST_F(QueryRowsets, MayBeEmpty) {
+  require({field(u"None", u"n")});
+  for (const QEOpenRowsetOptionEnum options : {QEOpenRowset_Default, QEOpenRowset_CreateComposite}) {
+    ASSERT_EQ(open(options), S_OK);
+    EXPECT_EQ(remainingRows(rowset.get()), Rows{});
+  }
+  EXPECT_FALSE(info->parts().caseSensitiveStringData);
+  ASSERT_EQ(open(QEOpenRowset_CaseSensitiveStringData), S_OK);
+  EXPECT_TRUE(info->parts().caseSensitiveStringData);
+  EXPECT_EQ(info->OpenRowset(QEOpenRowset_Default, nullptr), E_POINTER);
+}
+
+TEST_F(QueryRowsets, ReadTablesWithCommands) {
+  const auto table = makeTable(u"Command", QETableType_RowsetTable);
+  table->put_RowsetCommandText(Bstr(u"{?p}").get());
+  ComPtr<IQEParameter> parameter;
+  table->MakeParameter(Bstr(u"p").get(), nullptr, QEInputParameter, QEStringValue, 9, 0, VARIANT_TRUE, VARIANT_FALSE,
+                       VARIANT_FALSE, Variant(u"Child"), parameter.put());
+  QEChangeTypeEnum changes[4];
+  ASSERT_EQ(table->Resync(nullptr, &changes[0], &changes[1], &changes[2], &changes[3]), S_OK);
+  require({item<IQEField>(ask(table.get(), &IQETable::get_Fields), Variant(u"c"))});
+  EXPECT_EQ(commands(), Texts{u"{?p}"});
+  ASSERT_EQ(open(), S_OK);
+  EXPECT_EQ(remainingRows(rowset.get()).size(), 3u);
+  ASSERT_EQ(info->parts().parameterInputValues->Add(parameter.get(), Variant(u"Adopted")), S_OK);
+  driver->forgetCalls();
+  ASSERT_EQ(open(), S_OK);
+  EXPECT_EQ(remainingRows(rowset.get()).size(), 1u);
+  EXPECT_EQ(driver->countCalls("DbExecuteQueryEx"), 1);
+}
+
+TEST_F(QueryRowsets, ShowTheirCommands) {
+  Variant none;
+  EXPECT_EQ(info->BuildCommands(VARIANT_FALSE, &none), E_FAIL);
+  EXPECT_EQ(none.vt, VT_EMPTY);
+
+  require({field(u"Root", u"a")});
+  EXPECT_EQ(commands(), Texts{u"Root"});
+  require({field(u"Child", u"c"), field(u"Grandchild", u"g"), field(u"Sibling", u"s")});
+  link(field(u"Root", u"r"), field(u"Child", u"r"));
+  link(field(u"Child", u"c"), field(u"Grandchild", u"c"));
+  link(field(u"Root", u"r"), field(u"Sibling", u"r"));
+  EXPECT_EQ(commands(), (Texts{u"Root", u"Child", u"Grandchild", u"Sibling"}));
+
+  driver->failures.insert({"DbBuildCommand", DriverError(DbErr_NotImplemented, u"")});
+  EXPECT_EQ(commands(), Texts(4));
+  driver->failures.find("DbBuildCommand")->second = DriverError(DbErr_OutOfMemory, u"No.");
+  EXPECT_EQ(info->BuildCommands(VARIANT_TRUE, &none), E_OUTOFMEMORY);
+  EXPECT_EQ(none.vt, VT_EMPTY);
+}
+
+}  // namespace
+}  // namespace tv
