@@ -109,7 +109,7 @@ std::vector<QEValueTypeEnum> typesOf(const ColumnFields& columns) {
 }  // namespace
 
 KeyedRows::KeyedRows(std::unique_ptr<RowSource> source, KeyedRowsLimits limits)
-    : source_(std::move(source)), limits_(limits), nextAttempt_(limits.lookUps), rowsOfAttempt_(limits.rows) {}
+    : source_(std::move(source)), limits_(limits), rowsOfAttempt_(limits.rows) {}
 
 void KeyedRows::close() {
   forgetRows();
@@ -149,21 +149,23 @@ bool KeyedRows::knowsKey(std::span<const KeyValue> key) {
 }
 
 bool KeyedRows::fetchAll() {
-  const std::uint32_t maximum = rowsOfAttempt_;
-  nextAttempt_ = maximum / 64;  // about what the rows cost, in look-ups
-  rowsOfAttempt_ = maximum > none / 8 ? maximum : maximum * 4;
+  const auto start = std::chrono::steady_clock::now();
   truncate(0);
   source_->invalidate();
   try {
-    source_->restrictTo({.hasParent = true, .criteria = nullptr, .maximumRows = maximum + 1});
-    isComplete_ = append(maximum) && buildIndex();
+    source_->restrictTo({.hasParent = true, .criteria = nullptr, .maximumRows = rowsOfAttempt_ + 1});
+    isComplete_ = append(rowsOfAttempt_) && buildIndex();
   } catch (...) {
     // Perhaps because of a row that nobody looks up. Whoever does gets the failure.
-    nextAttempt_ = std::numeric_limits<std::uint32_t>::max();
+    isKeySupported_ = false;
   }
   source_->invalidate();
-  if (!isComplete_) forgetRows();
-  return isComplete_;
+  lookUpTime_ = attemptTime_ = {};
+  if (isComplete_) return true;
+  forgetRows();
+  attemptTime_ = std::chrono::steady_clock::now() - start;
+  if (rowsOfAttempt_ < none / 8) rowsOfAttempt_ *= 4;
+  return false;
 }
 
 // All rows that the source gives now. False when they are too many.
@@ -281,7 +283,9 @@ KeyedRows::RowNumber KeyedRows::sameKey(RowNumber row) const {
 bool KeyedRows::findRows(std::span<const KeyValue> key) {
   isFound_ = false;
   asked_.clear();
-  if (!knowsKey(key) || (!isComplete_ && (++lookUps_ <= nextAttempt_ || !fetchAll()))) return false;
+  if (!knowsKey(key)) return false;
+  if (!isComplete_) ++lookUps_;
+  if (!isComplete_ && !(isWorthFetching() && fetchAll())) return false;
   const auto hash = hashOf(key);
   if (!hash) return false;
   hash_ = *hash;
@@ -331,7 +335,12 @@ void KeyedRows::invalidate() {
 
 Landing KeyedRows::move(RowMove move) {
   if (!isFound_ && !asked_.empty() && move == RowMove::First) keepAnswer();
-  if (!isFound_) return source_->move(move);
+  if (!isFound_) {
+    const auto start = std::chrono::steady_clock::now();
+    const Landing landing = source_->move(move);
+    lookUpTime_ += std::chrono::steady_clock::now() - start;
+    return landing;
+  }
   if (move == RowMove::First) row_ = start_;
   else if (row_ != none) row_ = sameKey(next_[row_]);
   return row_ == none ? Landing::NoRow : Landing::Row;

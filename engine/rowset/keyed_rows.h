@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <limits>
 #include <memory>
 #include <optional>
@@ -80,9 +81,14 @@ class KeyedRows final : public RowSource {
   std::vector<KeyColumn> keyColumns_;
   bool isKeySupported_ = true;
 
+  // Another attempt reads four times as many rows: it is worth it once the look-ups took as long as that may take.
+  using Duration = std::chrono::steady_clock::duration;
+  bool isWorthFetching() const { return lookUps_ > limits_.lookUps && lookUpTime_ >= 4 * attemptTime_; }
+
   std::uint32_t lookUps_ = 0;
-  std::uint32_t nextAttempt_;
   std::uint32_t rowsOfAttempt_;
+  Duration lookUpTime_{};
+  Duration attemptTime_{};
 
   // The fetched rows, in lists of those whose hashes have the same last bits.
   bool isComplete_ = false;
