@@ -427,9 +427,8 @@ struct ClientBuffers : DriverRowsTest {
     const std::array bindings = {binding(u"Orders.Id", &buffers.id, sizeof buffers.id),
                                  binding(u"Orders.Name", buffers.name.data(), sizeof buffers.name)};
     SafeArray array(VT_VARIANT, bindings.size());
-    const ArrayAccess<VARIANT> elements(array.get());
     for (std::size_t i = 0; i < bindings.size(); ++i)
-      elements[i] = Variant(static_cast<IUnknown*>(bindings[i].get())).detach();
+      ArrayAccess<VARIANT>(array.get())[i] = Variant(static_cast<IUnknown*>(bindings[i].get())).detach();
     ASSERT_EQ(rowset.SetupClientBindingInfo(Variant(std::move(array), VT_VARIANT)), S_OK);
   }
   ComPtr<IQEClientBindingInfo> binding(const char16_t* field, void* buffer, std::size_t size) {
