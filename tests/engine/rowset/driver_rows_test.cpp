@@ -2,7 +2,7 @@
 
 #include <set>
 
-#include "core/connection_properties.h"
+#include "core/value_conversion.h"
 #include "engine/rowset/rowset_fixture.h"
 #include "query/prepare_query.h"
 #include "query/query_parts.h"
@@ -565,7 +565,7 @@ TEST_F(DriverRowsTest, GivesTheParametersThatTheDriverSet) {
   add(u"unset", QEReturnValueParameter);
   driver->onQuery = [](const DriverQuery& query) {
     Owned<DbValue> value;
-    SetDbValueBuffer(*value, QEInt32sValue, new std::int32_t(42));
+    VariantToDbValue(Variant(42), value);
     query.parameterOutput[1] = value.release();
   };
   parts.type = QueryType_CommandText;
