@@ -55,6 +55,7 @@ class Opening {
     std::u16string text(trim(ask(&table, &IQETable::get_RowsetCommandText)));
     if (text.empty() || ask(&table, &IQETable::get_Type, QETableType_Unknown) != QETableType_RowsetTable) {
       ComPtr<IQERowset> rowset;
+      passValues(*query->parts().parameterInputValues);
       ThrowIfFailed(query->OpenRowsetWithBindingInfo(bindings_, options_, rowset.put()));
       return rowset;
     }
@@ -68,7 +69,7 @@ class Opening {
     return flattened(rowset, options_, connection_.sessionLink());
   }
 
-  // The driver itself puts them into the command.
+  // To the driver, which needs them for a procedure, or puts them into a command itself.
   void passValues(CQEParameterValues& target) const {
     const auto pass = [&](const VARIANT& value) {
       const auto given = query<IQEParameterValue>(VariantGetInterface(value));

@@ -26,6 +26,9 @@ ComPtr<IQERowset> openRows(const QueryNode& node, const VARIANT& bindings, const
     ComPtr<IQERowset> rowset;
     const Variant values = ParameterValuesToVariant(node.query->parts().parameterInputValues.get());
     ThrowIfFailed(node.rowsetTable->get_RowsetWithBindingInfo(bindings, values, rowset.put()));
+    const QueryParts& query = node.query->parts();
+    if (const auto own = engineObject<CQERowset>(rowset.get()))
+      own->select({query.rangeInfo, ComPtr<IQEParameterValues>(query.parameterInputValues.get())});
     return rowset;
   }
   const auto connection = engineObject<CQEConnection>(node.connection.get());

@@ -98,6 +98,8 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   ComPtr<CQERowsetColumns> columns();
   void useClientBuffers(std::vector<ComPtr<CQEClientBindingInfo>> buffers);
   void forgetRows() { source_->forgetRows(); }
+  // Leaves out rows that the source was never told to leave out. Other conditions take the place of earlier ones.
+  void select(const RowConditions& conditions);
 
   // What columns need to read and keep their values.
   std::uint64_t currentRow() const { return row_; }  // another number for each row
@@ -203,6 +205,7 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   std::optional<CompiledCriteria> parentTest_;
   bool hasOwnTest_ = false;  // made anew for each walk through the rows
   std::optional<CompiledCriteria> ownTest_;
+  std::optional<CompiledCriteria> selection_;
 };
 
 }  // namespace tv

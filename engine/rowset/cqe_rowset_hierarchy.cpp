@@ -199,6 +199,13 @@ CompiledCriteria CQERowset::compile(IQERangeInfoNode* criteria, IQEParameterValu
   return CompiledCriteria(criteria, resolve, description_.isCaseSensitive);
 }
 
+void CQERowset::select(const RowConditions& conditions) {
+  if (!conditions.criteria && !selection_) return;
+  selection_.reset();
+  if (conditions.criteria) selection_.emplace(compile(conditions.criteria.get(), conditions.parameterValues.get()));
+  ThrowIfFailed(Invalidate());
+}
+
 bool CQERowset::isMember() {
   if (!hasOwnTest_) {
     const RowConditions own = source_->conditions();
@@ -206,7 +213,8 @@ bool CQERowset::isMember() {
     if (own.criteria) ownTest_.emplace(compile(own.criteria.get(), own.parameterValues.get()));
     hasOwnTest_ = true;
   }
-  return (!parentTest_ || parentTest_->matches(*this)) && (!ownTest_ || ownTest_->matches(*this));
+  return (!parentTest_ || parentTest_->matches(*this)) && (!ownTest_ || ownTest_->matches(*this)) &&
+         (!selection_ || selection_->matches(*this));
 }
 
 const VARIANT& CQERowset::value(std::size_t column) { return columns_->column(column).valueForHosts(); }

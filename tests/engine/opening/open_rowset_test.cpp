@@ -44,6 +44,22 @@ TEST_F(OpenRowset, TakesCommandsTablesAndRowsetsOfDrivers) {
   EXPECT_TRUE(ask(rowset.get(), &IQERowset::get_EOF));
 }
 
+TEST_F(OpenRowset, RowsOfACommandAreSelectedByAQueryOfItsTable) {
+  driver->tables[0].rows = {{Variant(1), Variant(u"Bern")}, {Variant(2), Variant(u"Rome")}};
+  ASSERT_EQ(openRowset(Variant(u"Orders")), S_OK);
+  const auto source = ask(rowset.get(), &IQERowset::BuildTableForRowset);
+  const auto id = itemsOf<IQEField>(ask(source.get(), &IQETable::get_Fields).get()).front();
+  info->parts().requiredFields->addObject(id.get());
+  ComPtr<IQERangeInfoNode> isLarger;
+  session->CreateRangeInfoNode(isLarger.put());
+  isLarger->put_Field(id.get());
+  isLarger->put_Operator(QESelectIfGreaterThan);
+  isLarger->put_Value(Variant(1));
+  info->put_RangeInfo(isLarger.get());
+  ASSERT_EQ(info->OpenRowset(QEOpenRowset_Default, rowset.put()), S_OK);
+  EXPECT_EQ(remainingRows(rowset.get()), (Rows{{u"2", u"Rome"}}));
+}
+
 TEST_F(OpenRowset, RefusesWhatItCannotOpen) {
   ComPtr<IQEQueryInfo> query(info.get());
   EXPECT_EQ(openRowset(Variant(query.get())), E_INVALIDARG);
