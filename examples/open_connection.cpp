@@ -16,6 +16,7 @@ int main(int count, char** arguments) {
   }
   tv::ComPtr<IQEConnection> connection;
   session->CreateConnection(connection.put());
+  connection->put_DatabaseDLL(tv::Bstr(u"odbc").get());
   connection->put_ConnectionString(tv::Bstr(tv::fromUtf8(arguments[1])).get());
 
   tv::Bstr text;

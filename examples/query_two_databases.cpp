@@ -27,6 +27,7 @@ void check(HRESULT result) {
 ComPtr<IQEConnection> connect(const ComPtr<IQESession>& session, const char* connectionString) {
   ComPtr<IQEConnection> connection;
   check(session->CreateConnection(connection.put()));
+  check(connection->put_DatabaseDLL(Bstr(u"odbc").get()));
   check(connection->put_ConnectionString(Bstr(fromUtf8(connectionString)).get()));
   check(connection->Open(QEOpenConnection_Default));
   return connection;
