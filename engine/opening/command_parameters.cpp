@@ -134,6 +134,8 @@ class ParameterValues {
  private:
   void add(const VARIANT& value) {
     if (const auto named = query<IQEParameterValue>(VariantGetInterface(value))) return addNamed(*named.get());
+    // Such as a collection of them, which has no text.
+    if (VariantIsInterface(value)) throw QEException(ReportError(session_, E_INVALIDARG));
     const VARTYPE type = isList(value) ? VariantArrayCommonType(VariantGetArray(value)) : VariantGetType(value);
     const bool isTime =
         type == VT_DATE && !isList(value) && VariantDateToDbDate(VariantGetDate(value)).date == noDbDate;
