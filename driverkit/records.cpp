@@ -60,7 +60,7 @@ struct List {
   void free(R& record) const {
     if (!(record.*items)) return;
     for (std::uint32_t i = 0; i < record.*count; ++i) destroy((record.*items)[i]);
-    delete[](record.*items);
+    delete[] (record.*items);
   }
 };
 
@@ -83,7 +83,7 @@ struct Bytes {
     std::memcpy(to.*data, from.*data, from.*length);
   }
   void free(R& record) const {
-    if (record.*isOwned) delete[](record.*data);
+    if (record.*isOwned) delete[] (record.*data);
   }
 };
 
@@ -132,6 +132,20 @@ struct NotCopied {
   void copy(R&, const R&) const {}
   void free(R&) const {}
 };
+
+// Clang before 17 doesn't find these by itself.
+template <class R, class T>
+Pointer(T* R::*, bool = false) -> Pointer<R, T>;
+template <class R, class T>
+List(std::uint32_t R::*, T** R::*, bool = false) -> List<R, T>;
+template <class R>
+Bytes(std::uint8_t* R::*, std::uint32_t R::*, std::uint16_t R::*) -> Bytes<R>;
+template <class R>
+Chain(R* R::*) -> Chain<R>;
+template <class R, class T>
+Part(T R::*) -> Part<R, T>;
+template <class R, class T>
+NotCopied(T* R::*) -> NotCopied<R, T>;
 
 // ---- What each record owns ----
 //
