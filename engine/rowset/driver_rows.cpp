@@ -181,6 +181,7 @@ DbErr DriverRows::execute(Owned<DbErrorInfo>& error) {
   return status;
 }
 
+DriverRows::Execution::Execution() = default;
 DriverRows::Execution::~Execution() {
   for (DbValue* const value : output) Owned<DbValue>::destroy(value);
 }

@@ -65,7 +65,7 @@ class DriverRows final : public RowSource {
   };
   // What the driver gets to run the query, and gets again as long as that goes on.
   struct Execution {
-    Execution() = default;
+    Execution();  // defined outside, where the members' values are known
     Execution(const Execution&) = delete;
     ~Execution();
 
