@@ -117,7 +117,8 @@ void DriverThread::serve() {
   while (!isStopping_) {
     // Requests go first, but those that come meanwhile can't keep the readers from getting on.
     const std::size_t requests = requests_.size();
-    for (std::size_t i = 0; i < requests && !isStopping_; ++i) runNextRequest(lock);
+    // Some may be withdrawn meanwhile.
+    for (std::size_t i = 0; i < requests && !requests_.empty() && !isStopping_; ++i) runNextRequest(lock);
     if (isStopping_) break;
     // The lock was held since the queue was found empty, unless something was done.
     if (!readAhead(lock) && requests == 0) wake_.wait(lock);
