@@ -72,7 +72,9 @@ ComPtr<IQERowset> flattened(ComPtr<IQERowset> rowset, QEOpenRowsetOptionEnum opt
 }
 
 ComPtr<IQERowset> atFirstRow(ComPtr<IQERowset> rowset) {
-  const HRESULT result = rowset->MoveFirst();
+  // The engine's own move makes no error object for a rowset that is merely empty.
+  const auto own = engineObject<CQERowset>(rowset.get());
+  const HRESULT result = own ? own->move(QEMoveFirst) : rowset->MoveFirst();
   if (result != QE_E_ROWSET_EMPTY && result != QE_E_NULL_LOOKUP_VALUE) ThrowIfFailed(result);
   return rowset;
 }

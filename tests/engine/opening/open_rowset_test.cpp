@@ -38,8 +38,10 @@ TEST_F(OpenRowset, TakesCommandsTablesAndRowsetsOfDrivers) {
   ASSERT_EQ(openRowset(Variant(u"x"), Variant(), QEOpenRowset_AttachToRowsetType), S_OK);
   EXPECT_EQ(remainingRows(rowset.get()), orders);
 
-  // A rowset without rows is one, too.
+  // A rowset without rows is one, too, and no error.
+  SetErrorInfo(0, nullptr);
   ASSERT_EQ(openRowset(Variant(u"Empty")), S_OK);
+  EXPECT_EQ(errorText(), u"");
   EXPECT_TRUE(ask(rowset.get(), &IQERowset::get_BOF));
   EXPECT_TRUE(ask(rowset.get(), &IQERowset::get_EOF));
 }
