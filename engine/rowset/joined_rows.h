@@ -37,7 +37,6 @@ class JoinedRows final : public RowSource {
   bool moveToNext(Node& node, bool childrenFirst);
   bool findChildRows(Node& parent);
   bool findNextChildRows(Node& parent);
-  bool startUnlinked(Node& parent);
   bool startLinked(Node& parent);
   bool startOneAtATime(Node& parent, std::size_t from);
   bool turnUnlinked(Node& parent);
