@@ -1,5 +1,7 @@
 #include "driverkit/driver.h"
 
+#include <tvplatform/values.h>
+
 // What a driver that overrides nothing answers.
 namespace tv {
 namespace {
@@ -8,7 +10,12 @@ namespace {
 
 }  // namespace
 
-bool DriverRowset::usesClientBuffer(DbHandle) { return false; }
+Owned<DbFieldInfo> DriverRowset::describeField(DbHandle) { return {}; }
+bool DriverRowset::writeColumnValue(DbHandle binding, std::uint32_t type, std::uint32_t size, FieldBuffer& buffer) {
+  Variant value;
+  readColumnValue(binding, type, size, value);
+  return buffer.write(value, type);
+}
 DbHandle DriverRowset::getBookmark() { notImplemented(); }
 std::uint32_t DriverRowset::getNRecords() { notImplemented(); }
 void DriverRowset::updateFilter(const DbRangeInfoNode*) { notImplemented(); }

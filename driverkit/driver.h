@@ -13,6 +13,7 @@
 #include <utility>
 #include <vector>
 
+#include "driverkit/field_buffer.h"
 #include "driverkit/records.h"
 
 // A driver as ordinary C++: derive from the classes below and define makeDriver(). The kit exports
@@ -50,13 +51,17 @@ class DriverRowset {
   virtual std::vector<Owned<DbFieldInfo>> fetchRowsetFields() = 0;
   // Any value but 0 that stands for the field in later calls.
   virtual DbHandle bindToField(const DbBindInfo& field) = 0;
-  // Whether records go to the client buffer that came with the binding.
-  virtual bool usesClientBuffer(DbHandle binding);
 
   // DbErr_NoError for a record, DbErr_NoMoreRecords or DbErr_CannotGoBack.
   virtual DbErr readRecord(std::uint32_t direction, DbHandle bookmark, bool isFirstRead) = 0;
   // The value is empty before, and stays so for a null.
   virtual void readColumnValue(DbHandle binding, std::uint32_t type, std::uint32_t size, VARIANT& value) = 0;
+
+  // Hosts may have values written to memory of their own: those of fields that this describes, given what
+  // bindToField answered.
+  virtual Owned<DbFieldInfo> describeField(DbHandle binding);
+  // Does it, and is false for a null. Worth overriding only where there is a shorter way than over a VARIANT.
+  virtual bool writeColumnValue(DbHandle binding, std::uint32_t type, std::uint32_t size, FieldBuffer& buffer);
 
   virtual DbHandle getBookmark();  // valid as long as the rowset
   virtual std::uint32_t getNRecords();

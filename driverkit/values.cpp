@@ -71,6 +71,15 @@ std::size_t DbGetValueTypeSize(std::uint32_t type) {
   return type == QEPointerValue || type == QEInterfacePtrValue ? 8 : 0;
 }
 
+VARTYPE variantTypeOf(std::uint32_t valueType) {
+  // By value type, from QEInt8sValue to QEInt64uValue.
+  static constexpr VARTYPE types[] = {VT_I1,   VT_UI1,     VT_I2,      VT_UI2,    VT_I4,
+                                      VT_UI4,  VT_R8,      VT_CY,      VT_BOOL,   VT_DATE,
+                                      VT_DATE, VT_BSTR,    VT_EMPTY,   VT_BSTR,   VT_ARRAY | VT_UI1,
+                                      VT_DATE, VT_DECIMAL, VT_DECIMAL, VT_DECIMAL};
+  return valueType < std::size(types) ? types[valueType] : VARTYPE{VT_EMPTY};
+}
+
 void* DbCopyValueBuffer(const void* buffer, std::uint32_t type) {
   if (!buffer) return nullptr;
   if (type == QEStringValue || type == QEMemoValue) return DbCopyString(static_cast<const char16_t*>(buffer));

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <tvplatform/memory.h>
+#include <tvplatform/variant.h>
 
 #include "driverkit/records.h"
 
@@ -10,6 +11,8 @@ namespace tv {
 
 // 0 for texts and for types without a buffer.
 std::size_t DbGetValueTypeSize(std::uint32_t type);
+// The type of the VARIANTs that hold values of a type; VT_EMPTY for a type without any.
+VARTYPE variantTypeOf(std::uint32_t valueType);
 // Null when there is nothing to copy, or for a type without a buffer.
 void* DbCopyValueBuffer(const void* buffer, std::uint32_t type);
 void DbFreeValueBuffer(void* buffer, std::uint32_t type) noexcept;

@@ -3,6 +3,7 @@
 #include <tvplatform/process_wide.h>
 #include <tvplatform/text.h>
 
+#include <algorithm>
 #include <atomic>
 #include <map>
 #include <mutex>
@@ -19,6 +20,27 @@ struct OpenRowset {
   std::shared_ptr<DriverConnection> connection;  // outlives the rowset; null when attached
   std::unique_ptr<DriverRowset> rowset;
   bool isExecuted = false;
+
+  struct BoundBuffer {
+    DbHandle binding;
+    FieldBuffer buffer;
+  };
+  std::vector<BoundBuffer> buffers = {};  // by binding
+
+  FieldBuffer* findBuffer(DbHandle binding) {
+    const auto found = std::ranges::lower_bound(buffers, binding, {}, &BoundBuffer::binding);
+    return found != buffers.end() && found->binding == binding ? &found->buffer : nullptr;
+  }
+  // The field's latest binding counts, with a buffer or without.
+  bool useBuffer(DbHandle binding, const DbBindInfo& info) {
+    std::erase_if(buffers, [&](const BoundBuffer& bound) { return bound.binding == binding; });
+    if (!info.clientBuffer) return false;
+    auto buffer = FieldBuffer::of(info, *rowset->describeField(binding));
+    if (!buffer) return false;
+    const auto place = std::ranges::lower_bound(buffers, binding, {}, &BoundBuffer::binding);
+    buffers.insert(place, {binding, std::move(*buffer)});
+    return true;
+  }
 };
 
 // The handles that the engine holds are the addresses of what they stand for.
@@ -57,15 +79,15 @@ std::shared_ptr<DriverConnection> openConnection(DbHandle handle) {
 }
 
 // Called for every record and value, so it trusts the engine to use only rowsets that it has open.
-DriverRowset& openRowset(DbHandle handle) {
+OpenRowset& openRowset(DbHandle handle) {
   if (!handle) throw DriverError(DbErr_InvalidArgument, u"The rowset is closed.");
-  return *reinterpret_cast<DriverRowset*>(handle);
+  return *reinterpret_cast<OpenRowset*>(handle);
 }
 
 std::shared_ptr<OpenRowset> keepRowset(OpenRowset rowset) {
   auto open = std::make_shared<OpenRowset>(std::move(rowset));
   const std::lock_guard lock(state().mutex);
-  state().rowsets.emplace(handleOf(open->rowset.get()), open);
+  state().rowsets.emplace(handleOf(open.get()), open);
   return open;
 }
 
@@ -396,7 +418,7 @@ DbErr DbExecuteQueryEx(DbHandle connection, std::uint32_t queryType, const DbQue
       const auto opened = openConnection(connection);
       const DriverQuery request{queryType, query, options, commandText, {bindings, bindCount}, parameterOutput};
       open = keepRowset({opened, opened->executeQuery(request)});
-      *rowset = handleOf(open->rowset.get());
+      *rowset = handleOf(open.get());
     }
     try {
       open->isExecuted = open->rowset->isExecuted();
@@ -423,7 +445,7 @@ DbErr DbAttachToRowset(VARIANT rowsetInformation, const char16_t*, DbHandle* row
                        char16_t** name, char16_t** text, DbErrorInfo** error) {
   return answer(__func__, error, [&] {
     auto attached = state().driver->attachToRowset(rowsetInformation);
-    *rowset = handleOf(keepRowset({nullptr, std::move(attached.rowset), true})->rowset.get());
+    *rowset = handleOf(keepRowset({nullptr, std::move(attached.rowset), true}).get());
     handOut(logon, std::move(attached.logon));
     handOut(name, attached.name);
     handOut(text, attached.text);
@@ -435,20 +457,21 @@ DbErr DbCloseRowset(DbHandle rowset, DbErrorInfo** error) {
 }
 
 DbErr DbUpdateFilter(DbHandle rowset, const DbRangeInfoNode* filter, DbErrorInfo** error) {
-  return answer(__func__, error, [&] { openRowset(rowset).updateFilter(filter); });
+  return answer(__func__, error, [&] { openRowset(rowset).rowset->updateFilter(filter); });
 }
 
 // ---- Records ----
 
 DbErr DbFetchRowsetFields(DbHandle rowset, std::uint32_t* count, DbFieldInfo*** fields, DbErrorInfo** error) {
-  return answer(__func__, error, [&] { handOut(fields, count, openRowset(rowset).fetchRowsetFields()); });
+  return answer(__func__, error, [&] { handOut(fields, count, openRowset(rowset).rowset->fetchRowsetFields()); });
 }
 
 DbErr DbBindToFieldEx(DbHandle rowset, const DbBindInfo* field, std::uint16_t* usesClientBuffer, DbHandle* binding,
                       DbErrorInfo** error) {
   return answer(__func__, error, [&] {
-    *binding = openRowset(rowset).bindToField(*field);
-    *usesClientBuffer = openRowset(rowset).usesClientBuffer(*binding);
+    const Owned<DbBindInfo> info(field);  // an older engine's has no buffer
+    *binding = openRowset(rowset).rowset->bindToField(*info);
+    *usesClientBuffer = openRowset(rowset).useBuffer(*binding, *info);
   });
 }
 
@@ -459,11 +482,28 @@ DbErr DbFreeFieldBinding(DbHandle) {  // it goes with its rowset
 DbErr DbReadRecord(DbHandle rowset, std::uint32_t direction, DbHandle bookmark, const DbBoolArgument* isFirstRead,
                    DbErrorInfo** error) {
   return answer(__func__, error,
-                [&] { return openRowset(rowset).readRecord(direction, bookmark, isFirstRead->flag == 1); });
+                [&] { return openRowset(rowset).rowset->readRecord(direction, bookmark, isFirstRead->flag == 1); });
+}
+
+DbErr DbReadRecordEx(DbHandle rowset, std::uint32_t direction, DbHandle bookmark, const DbBoolArgument* isFirstRead,
+                     const DbHandle* bindings, const std::uint32_t* types, const std::uint32_t* sizes,
+                     std::uint32_t count, std::uint16_t* nulls, std::uint32_t* returnedTypes, std::uint32_t*,
+                     DbErrorInfo** error) {
+  return answer(__func__, error, [&] {
+    OpenRowset& open = openRowset(rowset);
+    const DbErr status = open.rowset->readRecord(direction, bookmark, isFirstRead->flag == 1);
+    for (std::uint32_t i = 0; status == DbErr_NoError && i < count; ++i) {
+      FieldBuffer* const buffer = open.findBuffer(bindings[i]);
+      if (!buffer) continue;
+      returnedTypes[i] = types[i] == QEUnknownValue ? buffer->type() : types[i];
+      nulls[i] = !open.rowset->writeColumnValue(bindings[i], returnedTypes[i], sizes[i], *buffer);
+    }
+    return status;
+  });
 }
 
 DbErr DbGetBookmark(DbHandle rowset, DbHandle* bookmark, DbErrorInfo** error) {
-  return answer(__func__, error, [&] { *bookmark = openRowset(rowset).getBookmark(); });
+  return answer(__func__, error, [&] { *bookmark = openRowset(rowset).rowset->getBookmark(); });
 }
 
 DbErr DbFreeBookmark(DbHandle) {
@@ -471,12 +511,12 @@ DbErr DbFreeBookmark(DbHandle) {
 }
 
 DbErr DbGetNRecords(DbHandle rowset, std::uint32_t, std::uint32_t* count, DbErrorInfo** error) {
-  return answer(__func__, error, [&] { *count = openRowset(rowset).getNRecords(); });
+  return answer(__func__, error, [&] { *count = openRowset(rowset).rowset->getNRecords(); });
 }
 
 DbErr DbReadVariantColumnValue(DbHandle rowset, DbHandle binding, std::uint32_t type, std::uint32_t size,
                                VARIANT* value, DbErrorInfo** error) {
-  return answer(__func__, error, [&] { openRowset(rowset).readColumnValue(binding, type, size, *value); });
+  return answer(__func__, error, [&] { openRowset(rowset).rowset->readColumnValue(binding, type, size, *value); });
 }
 
 // ---- The rest ----

@@ -1,5 +1,7 @@
 #include "odbc/column.h"
 
+#include <tvplatform/values.h>
+
 #include <algorithm>
 #include <charconv>
 #include <cstring>
@@ -49,6 +51,10 @@ std::string bytesOfLiteral(std::string_view text) {
     bytes[i] = static_cast<char>(byte);
   }
   return bytes;
+}
+
+std::u16string_view wideText(std::string_view bytes) {
+  return {reinterpret_cast<const char16_t*>(bytes.data()), bytes.size() / sizeof(char16_t)};
 }
 
 template <class T>
@@ -132,6 +138,36 @@ void Column::convert(std::string_view bytes, std::uint32_t type, VARIANT& value)
   if (type != valueType_ && type != QEUnknownValue) convertTo(value, type);
 }
 
+bool Column::write(std::string_view bytes, std::uint32_t type, FieldBuffer& buffer) const {
+  if (type == QEStringValue && valueType_ == QEStringValue) {
+    if (bufferType_ == SQL_C_WCHAR) buffer.writeText(wideText(bytes));
+    else buffer.writeText(bytes);
+    return true;
+  }
+  if (type == valueType_ && isDateOrTime(type)) {
+    if (const auto value = dateTime(bytes)) {
+      buffer.writeDateTime(*value, type);
+      return true;
+    }
+  }
+  Variant value;
+  convert(bytes, type, value);
+  return buffer.write(value, type);
+}
+
+std::optional<DbDateTime> Column::dateTime(std::string_view bytes) const {
+  switch (bufferType_) {
+    case SQL_C_TYPE_DATE:
+      return dateTimeOf(valueIn<SQL_DATE_STRUCT>(bytes));
+    case SQL_C_TYPE_TIME:
+      return dateTimeOf(valueIn<SQL_TIME_STRUCT>(bytes));
+    case SQL_C_TYPE_TIMESTAMP:
+      return dateTimeOf(valueIn<SQL_TIMESTAMP_STRUCT>(bytes));
+    default:
+      return parseDateTime(bytes);
+  }
+}
+
 void Column::convert(std::string_view bytes, VARIANT& value) const {
   switch (bufferType_) {
     case SQL_C_STINYINT:
@@ -153,15 +189,13 @@ void Column::convert(std::string_view bytes, VARIANT& value) const {
       value.boolVal = bytes[0] ? VARIANT_TRUE : VARIANT_FALSE;
       break;
     case SQL_C_TYPE_DATE:
-      return setDate(value, valueIn<SQL_DATE_STRUCT>(bytes));
     case SQL_C_TYPE_TIME:
-      return setTime(value, valueIn<SQL_TIME_STRUCT>(bytes));
     case SQL_C_TYPE_TIMESTAMP:
-      return setTimestamp(value, valueIn<SQL_TIMESTAMP_STRUCT>(bytes));
+      return setDateTime(value, *dateTime(bytes));
     case SQL_C_BINARY:
       return setBlob(value, bytes);
     case SQL_C_WCHAR:
-      return setText(value, {reinterpret_cast<const char16_t*>(bytes.data()), bytes.size() / sizeof(char16_t)});
+      return setText(value, wideText(bytes));
     default:
       // As an expression's value, a blob comes as a literal.
       if (valueType_ == QEBlobValue) return setBlob(value, bytesOfLiteral(bytes));

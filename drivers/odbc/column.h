@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "driverkit/field_buffer.h"
 #include "odbc/statement.h"
 #include "odbc/value_types.h"
 
@@ -50,6 +51,8 @@ class Column {
 
   // `value` is empty before.
   void convert(std::string_view bytes, std::uint32_t type, VARIANT& value) const;
+  // The same to a host's buffer; false for what is an empty value.
+  bool write(std::string_view bytes, std::uint32_t type, FieldBuffer& buffer) const;
 
  private:
   SQLLEN length(const std::byte* row) const {
@@ -58,6 +61,7 @@ class Column {
     return length;
   }
   void convert(std::string_view bytes, VARIANT& value) const;
+  std::optional<DbDateTime> dateTime(std::string_view bytes) const;
 
   SQLUSMALLINT ordinal_;
   std::u16string name_;

@@ -11,6 +11,7 @@
 #include <optional>
 
 #include "driverkit/dates.h"
+#include "driverkit/values.h"
 #include "driverkit/variant_dates.h"
 #include "odbc/value_types.h"
 
@@ -24,12 +25,7 @@ void setMagnitude(VARIANT& value, std::uint64_t magnitude, bool isNegative) {
   setDecimal(value, decimal);
 }
 
-// Whole milliseconds, since the engine gives no more back when it looks for the value.
-void setDateTime(VARIANT& value, DbDateTime dateTime) {
-  dateTime.nanoseconds -= dateTime.nanoseconds % 1'000'000;
-  value.vt = VT_DATE;
-  value.date = DbDateToVariantDate(dateTime);
-}
+std::uint32_t wholeMilliseconds(std::uint32_t nanoseconds) { return nanoseconds - nanoseconds % 1'000'000; }
 
 std::optional<double> parseDouble(std::string_view text) {
   double number = 0;
@@ -39,44 +35,6 @@ std::optional<double> parseDouble(std::string_view text) {
   const bool isTooLarge = error == std::errc::result_out_of_range && text.find("e-") == text.npos;
   if (isTooLarge) return std::copysign(std::numeric_limits<double>::max(), text.starts_with('-') ? -1.0 : 1.0);
   return error == std::errc{} ? std::optional(number) : std::nullopt;
-}
-
-// A date, a time or both, as in 2026-12-31 23:59:59.999.
-std::optional<DbDateTime> parseDateTime(std::string_view text) {
-  // -1 for anything but digits.
-  const auto number = [&](std::size_t at, std::size_t count) {
-    if (text.size() < at + count) return -1;
-    int result = 0;
-    for (const char character : text.substr(at, count)) {
-      if (character < '0' || character > '9') return -1;
-      result = result * 10 + (character - '0');
-    }
-    return result;
-  };
-  if (text.ends_with('Z')) text.remove_suffix(1);
-  DbDateTime result;
-  if (text.size() >= 10 && text[4] == '-' && text[7] == '-') {
-    const int year = number(0, 4);
-    if (year >= 0) result.date = MakeDbDate(year, number(5, 2), number(8, 2));
-    if (result.date == noDbDate) return std::nullopt;
-    if (text.size() == 10) return result;
-    if (text[10] != ' ' && text[10] != 'T') return std::nullopt;
-    text.remove_prefix(11);
-  }
-  if (text.size() < 5 || text[2] != ':' || (text.size() > 5 && text[5] != ':')) return std::nullopt;
-  const int hour = number(0, 2), minute = number(3, 2), second = text.size() == 5 ? 0 : number(6, 2);
-  const bool isTime = hour >= 0 && hour < 24 && minute >= 0 && minute < 60 && second >= 0 && second < 60;
-  if (!isTime) return std::nullopt;
-  result.time = MakeDbTime(hour, minute, second);
-  if (text.size() <= 8) return result;
-  if (text[8] != '.') return std::nullopt;
-  std::uint32_t unit = 100'000'000;
-  for (const char character : text.substr(9)) {
-    if (character < '0' || character > '9') return std::nullopt;
-    result.nanoseconds += (character - '0') * unit;
-    unit /= 10;
-  }
-  return result;
 }
 
 // Digits with a point that fit 64 bits; others take the long way.
@@ -181,18 +139,57 @@ void setInteger(VARIANT& value, std::int64_t number) {
 
 void setUnsigned(VARIANT& value, std::uint64_t number) { setMagnitude(value, number, false); }
 
-void setDate(VARIANT& value, const SQL_DATE_STRUCT& date) {
-  setDateTime(value, {.date = MakeDbDate(date.year, date.month, date.day)});
+void setDateTime(VARIANT& value, const DbDateTime& dateTime) {
+  value.vt = VT_DATE;
+  value.date = DbDateToVariantDate(dateTime);
 }
 
-void setTime(VARIANT& value, const SQL_TIME_STRUCT& time) {
-  setDateTime(value, {.time = MakeDbTime(time.hour, time.minute, time.second)});
+DbDateTime dateTimeOf(const SQL_DATE_STRUCT& date) { return {.date = MakeDbDate(date.year, date.month, date.day)}; }
+
+DbDateTime dateTimeOf(const SQL_TIME_STRUCT& time) { return {.time = MakeDbTime(time.hour, time.minute, time.second)}; }
+
+DbDateTime dateTimeOf(const SQL_TIMESTAMP_STRUCT& timestamp) {
+  return {.date = MakeDbDate(timestamp.year, timestamp.month, timestamp.day),
+          .time = MakeDbTime(timestamp.hour, timestamp.minute, timestamp.second),
+          .nanoseconds = wholeMilliseconds(timestamp.fraction)};
 }
 
-void setTimestamp(VARIANT& value, const SQL_TIMESTAMP_STRUCT& timestamp) {
-  setDateTime(value, {.date = MakeDbDate(timestamp.year, timestamp.month, timestamp.day),
-                      .time = MakeDbTime(timestamp.hour, timestamp.minute, timestamp.second),
-                      .nanoseconds = timestamp.fraction});
+std::optional<DbDateTime> parseDateTime(std::string_view text) {
+  // -1 for anything but digits.
+  const auto number = [&](std::size_t at, std::size_t count) {
+    if (text.size() < at + count) return -1;
+    int result = 0;
+    for (const char character : text.substr(at, count)) {
+      if (character < '0' || character > '9') return -1;
+      result = result * 10 + (character - '0');
+    }
+    return result;
+  };
+  if (text.ends_with('Z')) text.remove_suffix(1);
+  DbDateTime result;
+  if (text.size() >= 10 && text[4] == '-' && text[7] == '-') {
+    const int year = number(0, 4);
+    if (year >= 0) result.date = MakeDbDate(year, number(5, 2), number(8, 2));
+    if (result.date == noDbDate) return std::nullopt;
+    if (text.size() == 10) return result;
+    if (text[10] != ' ' && text[10] != 'T') return std::nullopt;
+    text.remove_prefix(11);
+  }
+  if (text.size() < 5 || text[2] != ':' || (text.size() > 5 && text[5] != ':')) return std::nullopt;
+  const int hour = number(0, 2), minute = number(3, 2), second = text.size() == 5 ? 0 : number(6, 2);
+  const bool isTime = hour >= 0 && hour < 24 && minute >= 0 && minute < 60 && second >= 0 && second < 60;
+  if (!isTime) return std::nullopt;
+  result.time = MakeDbTime(hour, minute, second);
+  if (text.size() <= 8) return result;
+  if (text[8] != '.') return std::nullopt;
+  std::uint32_t unit = 100'000'000;
+  for (const char character : text.substr(9)) {
+    if (character < '0' || character > '9') return std::nullopt;
+    result.nanoseconds += (character - '0') * unit;
+    unit /= 10;
+  }
+  result.nanoseconds = wholeMilliseconds(result.nanoseconds);
+  return result;
 }
 
 void setParsed(VARIANT& value, std::string_view text, std::uint32_t valueType) {

@@ -1,8 +1,10 @@
 #pragma once
 
 #include <tvplatform/variant.h>
+#include <tvqe/driver_records.h>
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -16,9 +18,14 @@ void setText(VARIANT& value, std::string_view utf8);
 void setBlob(VARIANT& value, std::string_view bytes);
 void setInteger(VARIANT& value, std::int64_t number);    // as a decimal
 void setUnsigned(VARIANT& value, std::uint64_t number);  // as a decimal
-void setDate(VARIANT& value, const SQL_DATE_STRUCT& date);
-void setTime(VARIANT& value, const SQL_TIME_STRUCT& time);
-void setTimestamp(VARIANT& value, const SQL_TIMESTAMP_STRUCT& timestamp);
+void setDateTime(VARIANT& value, const DbDateTime& dateTime);
+
+// In whole milliseconds, since the engine gives no more back when it looks for the value.
+DbDateTime dateTimeOf(const SQL_DATE_STRUCT& date);
+DbDateTime dateTimeOf(const SQL_TIME_STRUCT& time);
+DbDateTime dateTimeOf(const SQL_TIMESTAMP_STRUCT& timestamp);
+// Of a date, a time or both, as in 2026-12-31 23:59:59.999; none for another text.
+std::optional<DbDateTime> parseDateTime(std::string_view text);
 
 // A text as a value of the type. What is none of that type stays a text.
 void setParsed(VARIANT& value, std::string_view text, std::uint32_t valueType);

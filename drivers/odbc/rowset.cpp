@@ -92,11 +92,22 @@ DbErr Rowset::readRecord(std::uint32_t direction, DbHandle bookmark, bool) {
   return hasRow_ ? DbErr_NoError : DbErr_NoMoreRecords;
 }
 
-void Rowset::readColumnValue(DbHandle binding, std::uint32_t type, std::uint32_t, VARIANT& value) {
+std::optional<std::string_view> Rowset::currentValue(DbHandle binding) {
   if (binding - 1 >= fieldCount_ || !hasRow_) {
     throw DriverError(DbErr_InvalidArgument, u"There is no current record or no such field.");
   }
-  if (const auto bytes = rows_->value(binding - 1)) columns_[binding - 1].convert(*bytes, type, value);
+  return rows_->value(binding - 1);
+}
+
+void Rowset::readColumnValue(DbHandle binding, std::uint32_t type, std::uint32_t, VARIANT& value) {
+  if (const auto bytes = currentValue(binding)) columns_[binding - 1].convert(*bytes, type, value);
+}
+
+Owned<DbFieldInfo> Rowset::describeField(DbHandle binding) { return columns_.at(binding - 1).describe(); }
+
+bool Rowset::writeColumnValue(DbHandle binding, std::uint32_t type, std::uint32_t, FieldBuffer& buffer) {
+  const auto bytes = currentValue(binding);
+  return bytes && columns_[binding - 1].write(*bytes, type, buffer);
 }
 
 DbHandle Rowset::getBookmark() {

@@ -31,6 +31,8 @@ class Rowset final : public DriverRowset {
   DbHandle bindToField(const DbBindInfo& field) override;  // a column's number from 1
   DbErr readRecord(std::uint32_t direction, DbHandle bookmark, bool isFirstRead) override;
   void readColumnValue(DbHandle binding, std::uint32_t type, std::uint32_t size, VARIANT& value) override;
+  Owned<DbFieldInfo> describeField(DbHandle binding) override;
+  bool writeColumnValue(DbHandle binding, std::uint32_t type, std::uint32_t size, FieldBuffer& buffer) override;
   DbHandle getBookmark() override;  // a row's number
   std::uint32_t getNRecords() override;
 
@@ -38,6 +40,7 @@ class Rowset final : public DriverRowset {
 
  private:
   std::span<const Column> fields() const { return {columns_.data(), fieldCount_}; }
+  std::optional<std::string_view> currentValue(DbHandle binding);
   void learnTypes(std::span<const std::size_t> untyped);
 
   const std::shared_ptr<StoredValues> values_;  // outlives the statement

@@ -56,12 +56,6 @@ const TypeMapping& mappingOf(const SourceType& source) {
   return found == std::end(typeMappings) ? anyText : *found;
 }
 
-// By value type, from 0.
-constexpr VARTYPE variantTypes[] = {VT_I1,   VT_UI1,     VT_I2,      VT_UI2,    VT_I4,
-                                    VT_UI4,  VT_R8,      VT_CY,      VT_BOOL,   VT_DATE,
-                                    VT_DATE, VT_BSTR,    VT_EMPTY,   VT_BSTR,   VT_ARRAY | VT_UI1,
-                                    VT_DATE, VT_DECIMAL, VT_DECIMAL, VT_DECIMAL};
-
 }  // namespace
 
 QEValueTypeEnum valueTypeOf(const SourceType& type) {
@@ -79,10 +73,6 @@ bool isDateOrTime(std::uint32_t type) { return type == QEDateValue || type == QE
 
 bool isNumber(std::uint32_t type) {
   return type <= QECurrencyValue || type == QEDecimalValue || type == QEInt64sValue || type == QEInt64uValue;
-}
-
-VARTYPE variantTypeOf(std::uint32_t valueType) {
-  return valueType < std::size(variantTypes) ? variantTypes[valueType] : VARTYPE{VT_EMPTY};
 }
 
 }  // namespace tv::odbc

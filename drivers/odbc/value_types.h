@@ -44,7 +44,4 @@ bool isDateOrTime(std::uint32_t valueType);
 // Of any form, whole or not.
 bool isNumber(std::uint32_t valueType);
 
-// The type of the VARIANTs that hold values of a type; VT_EMPTY for a type without any.
-VARTYPE variantTypeOf(std::uint32_t valueType);
-
 }  // namespace tv::odbc

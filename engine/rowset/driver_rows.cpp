@@ -483,6 +483,7 @@ DbErr DriverRows::readIntoClientBuffers(DbReadDirection direction, DbHandle book
       dbDll_->DbReadRecordEx(rowset_.get(), direction, bookmark, isFirstRead, row.bindings.data(), row.types.data(),
                              row.sizes.data(), static_cast<std::uint32_t>(count), row.nulls.data(),
                              row.returnedTypes.data(), row.valueFlags.data(), &readError_);
+  if (status != DbErr_NoError && status != DbErr_NoMoreRecords) place_ = {};  // behind a row that a buffer can't hold
   for (std::size_t i = 0; i < count; ++i) {
     Column& column = columns_[columnAt(i)];
     column.isNull = status != DbErr_NoError || row.nulls[i] != 0;

@@ -2,10 +2,14 @@
 
 #include <tvplatform/text.h>
 
+#include <array>
+#include <cstring>
+
 #include "core/collection.h"
 #include "core/getters.h"
 #include "core/value_types.h"
 #include "drivers/source_under_test.h"
+#include "host_buffers.h"
 #include "session/cqe_session.h"
 
 namespace tv {
@@ -105,6 +109,152 @@ TEST_F(HostRowset, TellsWhenItsServerIsGone) {
   EXPECT_EQ(hostConnection_->Open(QEOpenConnection_Default), S_OK);
   EXPECT_EQ(rowset->MoveFirst(), S_OK);
   EXPECT_EQ(value(rowset).lVal, 1);
+}
+
+// ---- Memory of the host's own ----
+
+struct HostBuffers : HostRowset {
+  static constexpr std::size_t size = 64;
+
+  // Gives a buffer for each of a command's fields, c0, c1 and so on.
+  ComPtr<IQERowset> openWithBuffers(const std::u16string& command, std::size_t count) {
+    buffers_.assign(count, {});
+    std::vector<HostBuffer> bound;
+    for (std::size_t i = 0; i < count; ++i) bound.push_back({name(i), buffers_[i].data(), size});
+    ComPtr<IQERowset> rowset;
+    hostConnection_->OpenRowsetWithBindingInfo(bindingsOf(*session_, bound), nullptr, Variant(command),
+                                               QEOpenRowset_CommandTextType, Variant(), rowset.put());
+    return rowset;
+  }
+  static std::u16string name(std::size_t column) { return u"c" + toText(static_cast<std::int64_t>(column)); }
+  template <class T>
+  T held(std::size_t column) const {
+    T value;
+    std::memcpy(&value, buffers_[column].data(), sizeof value);
+    return value;
+  }
+  // A table of numbered rows with these values.
+  void makeRows(const std::u16string& table, const std::u16string& type, const std::vector<std::u16string>& values) {
+    makeTable(table, u"c0 INTEGER, c1 " + type);
+    for (std::size_t i = 0; i < values.size(); ++i)
+      run(u"INSERT INTO " + table + u" VALUES (" + toText(std::int64_t(i + 1)) + u", " + values[i] + u")");
+  }
+
+  std::vector<std::array<std::byte, size>> buffers_;
+};
+
+// Nothing but the way differs.
+TEST_F(HostBuffers, HaveTheValuesThatColumnsHave) {
+  const struct {
+    std::u16string type;
+    std::vector<std::u16string> values;
+    bool isBuffered = true;
+  } columns[] = {
+      {u"SMALLINT", {u"-32768", u"32767"}},
+      {u"INTEGER", {u"0", u"-2147483648", u"2147483647"}},
+      {u"BIGINT", {u"9223372036854775807", u"-9223372036854775807", u"0"}},
+      {u"DOUBLE PRECISION", {u"0.1", u"-1e300", u"1e-300", u"0"}},
+      {u"DECIMAL(18,4)", {u"1234567890.5", u"-0.0001"}},
+      {u"VARCHAR(20)", {u"''", u"'It''s'", u"'K\u00e4se \U0001F600'", u"'  b '", u"'12345678901234567890'"}},
+      {u"DATE", {u"'2026-12-31'", u"'1850-02-03'", u"'9999-12-31'", u"'1582-10-15'"}},
+      {u"TIME", {u"'00:00:00'", u"'23:59:59'"}},
+      {isMariaDb() ? u"DATETIME" : u"TIMESTAMP", {u"'2026-12-31 23:59:59'", u"'1850-02-03 06:00:00'"}},
+      {u"BOOLEAN", {u"true", u"false"}},
+      {u"VARCHAR(32)", {u"'too long for the buffer, if it comes'"}, false},
+      {isMariaDb() ? u"LONGTEXT" : u"TEXT", {u"'memo'"}, false},
+      {blobType(), {blob(u"00ff7f")}, false},
+  };
+  constexpr std::size_t rowCount = 40;
+  std::u16string types;
+  for (std::size_t i = 0; i < std::size(columns); ++i)
+    types += (i ? u", " : u"") + name(i) + u" " + columns[i].type + (columns[i].type == u"TIMESTAMP" ? u" NULL" : u"");
+  makeTable(u"host_buffers", types + u", id INTEGER");
+  for (std::size_t row = 0; row < rowCount; ++row) {
+    std::u16string values;
+    for (const auto& column : columns) {
+      const std::size_t index = row % (column.values.size() + 1);
+      const bool isShort = column.type != u"VARCHAR(32)";
+      values += (index < column.values.size() && isShort ? column.values[index] : u"NULL") + u", ";
+    }
+    run(u"INSERT INTO host_buffers VALUES (" + values + toText(std::int64_t(row)) + u")");
+  }
+
+  const std::u16string command = u"SELECT * FROM host_buffers ORDER BY id";
+  const auto plain = openRowset(command);
+  const auto buffered = openWithBuffers(command, std::size(columns));
+  ASSERT_TRUE(plain && buffered);
+  const auto plainColumns = columnsOf(plain);
+  const auto bufferedColumns = columnsOf(buffered);
+  for (std::size_t row = 0; row < rowCount; ++row) {
+    for (std::size_t i = 0; i < std::size(columns); ++i) {
+      SCOPED_TRACE("row " + std::to_string(row) + ", " + toUtf8(columns[i].type));
+      IQERowsetColumn* const column = bufferedColumns[i].get();
+      const Variant expected = ask(plainColumns[i].get(), &IQERowsetColumn::get_Value);
+      const Variant value = ask(column, &IQERowsetColumn::get_Value);
+      EXPECT_EQ(ask(column, &IQERowsetColumn::get_UsingClientBindingInfo) != 0, columns[i].isBuffered);
+      EXPECT_EQ(ask(column, &IQERowsetColumn::get_IsCurrentValueNull) != 0, expected.vt == VT_EMPTY);
+      if (expected.vt == VT_R8 && value.vt == VT_R8) EXPECT_DOUBLE_EQ(value.dblVal, expected.dblVal);
+      else EXPECT_EQ(show(value), show(expected));
+    }
+    EXPECT_EQ(plain->MoveNext(), row + 1 < rowCount ? S_OK : S_FALSE);
+    EXPECT_EQ(buffered->MoveNext(), row + 1 < rowCount ? S_OK : S_FALSE);
+  }
+}
+
+TEST_F(HostBuffers, FollowEveryMoveUntilTheyAreTakenBack) {
+  makeRows(u"host_rows", u"VARCHAR(10)", {u"'one'", u"NULL", u"'three'", u"'four'"});
+  const auto rowset = openWithBuffers(u"SELECT c0 AS unbuffered, c1 FROM host_rows ORDER BY c0", 2);
+  const auto text = [&] { return std::u16string(held<std::array<char16_t, size / 2>>(1).data()); };
+  EXPECT_EQ(text(), u"one");
+  EXPECT_EQ(rowset->MoveNext(), S_OK);
+  EXPECT_EQ(text(), u"");
+  EXPECT_EQ(rowset->MoveNext(), S_OK);
+  EXPECT_EQ(text(), u"three");
+  EXPECT_TRUE(show(value(rowset, 0)).ends_with(":3"));
+  EXPECT_EQ(rowset->MoveFirst(), S_OK);
+  EXPECT_EQ(text(), u"one");
+  EXPECT_EQ(rowset->Close(), S_OK);
+  EXPECT_EQ(rowset->MoveFirst(), S_OK);
+  EXPECT_EQ(text(), u"one");
+
+  EXPECT_EQ(rowset->SetupClientBindingInfo(Variant()), S_OK);
+  buffers_[1].fill(std::byte{7});
+  EXPECT_EQ(rowset->MoveNext(), S_OK);
+  EXPECT_EQ(rowset->MoveNext(), S_OK);
+  EXPECT_EQ(view(value(rowset, 1).bstrVal), u"three");
+  EXPECT_EQ(buffers_[1].front(), std::byte{7});
+}
+
+// SQLite has values of any type and length in every column.
+TEST_F(HostBuffers, TellOfValuesThatTheyCantHold) {
+  if (!isSqlite()) GTEST_SKIP() << "only a source with loose types has such values";
+  const std::pair<std::u16string, std::u16string> cases[] = {
+      {u"VARCHAR(10)", u"'a text that is much longer than its field was declared'"},
+      {u"INTEGER", u"1.5"},
+      {u"INTEGER", u"'seven'"},
+      {u"DOUBLE PRECISION", u"1.7e308"},
+      {u"DATE", u"'2026-12-31 10:00:00'"},
+  };
+  std::int64_t number = 0;
+  for (const auto& [type, value] : cases) {
+    SCOPED_TRACE(toUtf8(type + u" " + value));
+    const std::u16string table = u"host_rows" + toText(++number);
+    makeRows(table, type, {u"NULL", value, u"NULL"});
+    const auto rowset = openWithBuffers(u"SELECT * FROM " + table + u" ORDER BY c0", 2);
+    ASSERT_TRUE(rowset);
+    EXPECT_TRUE(ask(columnsOf(rowset)[1].get(), &IQERowsetColumn::get_UsingClientBindingInfo));
+    EXPECT_TRUE(FAILED(rowset->MoveNext()));
+    ComPtr<IErrorInfo> error;
+    Bstr text;
+    ASSERT_EQ(GetErrorInfo(0, error.put()), S_OK);
+    error->GetDescription(text.put());
+    EXPECT_NE(text.str().find(u"The field c1 "), std::u16string::npos) << toUtf8(text.str());
+    EXPECT_EQ(rowset->MoveNext(), S_OK);
+    EXPECT_EQ(held<std::int64_t>(0), 3);
+    EXPECT_EQ(rowset->MoveNext(), S_FALSE);
+    EXPECT_EQ(rowset->MoveFirst(), S_OK);
+    EXPECT_EQ(held<std::int64_t>(0), 1);
+  }
 }
 
 }  // namespace

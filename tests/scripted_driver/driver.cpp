@@ -45,15 +45,6 @@ std::vector<Owned<DbFieldInfo>> describeColumns(const Script::Table& table) {
   return fields;
 }
 
-// Texts, and numbers that the buffer holds as the VARIANT does.
-void copyToBuffer(const Variant& value, void* buffer) {
-  if (value.vt == VT_BSTR) {
-    std::memcpy(buffer, value.bstrVal, (SysStringLen(value.bstrVal) + 1) * sizeof(char16_t));
-  } else if (value.vt != VT_EMPTY) {
-    std::memcpy(buffer, &value.llVal, value.vt == VT_I2 ? 2 : value.vt == VT_I4 ? 4 : 8);
-  }
-}
-
 class Rowset final : public DriverRowset {
  public:
   Rowset(const Script::Table& table, const DbQueryDefinition* query) : table_(table) {
@@ -80,16 +71,10 @@ class Rowset final : public DriverRowset {
 
   // A binding is the number of a column from 1.
   DbHandle bindToField(const DbBindInfo& field) override {
-    const DbHandle binding = field.bindType == DbBindType_ByName ? findColumn(textOf(field.fieldName)) + 1
-                                                                 : columns_.at(field.fieldOrdinal - 1) + 1;
-    if (field.clientBuffer) clientBuffers_[binding] = field.clientBuffer;
-    return binding;
+    return field.bindType == DbBindType_ByName ? findColumn(textOf(field.fieldName)) + 1
+                                               : columns_.at(field.fieldOrdinal - 1) + 1;
   }
-  bool usesClientBuffer(DbHandle binding) override { return clientBuffer(binding); }
-  void* clientBuffer(DbHandle binding) const {
-    const auto found = clientBuffers_.find(binding);
-    return found == clientBuffers_.end() ? nullptr : found->second;
-  }
+  Owned<DbFieldInfo> describeField(DbHandle binding) override { return describe(table_.columns.at(binding - 1)); }
 
   DbErr readRecord(std::uint32_t direction, DbHandle bookmark, bool isFirstRead) override {
     if (script().onRead) script().onRead(direction, isFirstRead);
@@ -136,7 +121,6 @@ class Rowset final : public DriverRowset {
 
   const Script::Table& table_;
   std::vector<std::size_t> columns_;
-  std::map<DbHandle, void*> clientBuffers_;
   std::int64_t row_ = -1;
   int pending_ = script().pendingExecutions;
 };
@@ -280,7 +264,7 @@ extern "C" {
 __attribute__((visibility("default"))) Script* scriptOfDriver() { return &script(); }
 __attribute__((visibility("default"))) int handedOutResultsOfDriver() { return handedOutResults(); }
 
-// ---- What older drivers export, and drivers that fill the host's buffers ----
+// ---- What older drivers export ----
 
 DbErr DbFetchTableInfo(DbHandle connection, const char16_t* name, DbTableInfo** table, DbErrorInfo** error) {
   script().record(__func__);
@@ -314,8 +298,10 @@ DbErr DbReadFieldValue(DbHandle rowset, DbHandle binding, std::uint32_t type, st
   *returnedType = type;
   if (value.vt == VT_BSTR && (SysStringLen(value.bstrVal) + 1) * sizeof(char16_t) > bufferSize) {
     *buffer = newText(value.bstrVal);
-  } else {
-    copyToBuffer(value, *buffer);
+  } else if (value.vt == VT_BSTR) {
+    std::memcpy(*buffer, value.bstrVal, (SysStringLen(value.bstrVal) + 1) * sizeof(char16_t));
+  } else if (value.vt != VT_EMPTY) {  // a number
+    std::memcpy(*buffer, &value.llVal, value.vt == VT_I2 ? 2 : value.vt == VT_I4 ? 4 : 8);
   }
   return DbErr_NoError;
 }
@@ -329,24 +315,6 @@ DbErr DbFreeFieldValue(void* buffer) {
 DbErr DbFreeBlob(void* block) {
   script().record(__func__);
   GlobalFree(block);
-  return DbErr_NoError;
-}
-
-DbErr DbReadRecordEx(DbHandle rowset, std::uint32_t direction, DbHandle bookmark, const DbBoolArgument* isFirstRead,
-                     const DbHandle* bindings, const std::uint32_t* types, const std::uint32_t* sizes,
-                     std::uint32_t count, std::uint16_t* nulls, std::uint32_t* returnedTypes, std::uint32_t*,
-                     DbErrorInfo** error) {
-  script().record(__func__);
-  const DbErr status = DbReadRecord(rowset, direction, bookmark, isFirstRead, error);
-  if (status != DbErr_NoError) return status;
-  auto& rows = static_cast<Rowset&>(*reinterpret_cast<DriverRowset*>(rowset));
-  for (std::uint32_t i = 0; i < count; ++i) {
-    Variant value;
-    rows.readColumnValue(bindings[i], types[i], sizes[i], value);
-    nulls[i] = value.vt == VT_EMPTY;
-    returnedTypes[i] = types[i];
-    if (void* buffer = rows.clientBuffer(bindings[i])) copyToBuffer(value, buffer);
-  }
   return DbErr_NoError;
 }
 }

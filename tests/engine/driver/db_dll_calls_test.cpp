@@ -173,6 +173,7 @@ TEST_F(DriverCallsTest, PreferTheNewerOfTwoEntryPoints) {
     EXPECT_EQ(bindings, isOld ? 0 : 1);
     std::int32_t buffer = 0;
     field.clientBuffer = &buffer;
+    field.clientBufferSize = sizeof buffer;
     DbHandle binding = 0;
     bool usesClientBuffer = isOld;
     EXPECT_EQ(dbDll.DbBindToField(rowset, field, usesClientBuffer, binding), DbErr_NoError);

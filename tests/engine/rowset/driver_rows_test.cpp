@@ -4,6 +4,7 @@
 
 #include "core/value_conversion.h"
 #include "engine/rowset/rowset_fixture.h"
+#include "host_buffers.h"
 #include "query/prepare_query.h"
 #include "query/query_parts.h"
 #include "session/tables/cqe_parameter.h"
@@ -424,18 +425,9 @@ struct ClientBuffers : DriverRowsTest {
   };
 
   void bind(CQERowset& rowset, Buffers& buffers) {
-    const std::array bindings = {binding(u"Orders.Id", &buffers.id, sizeof buffers.id),
-                                 binding(u"Orders.Name", buffers.name.data(), sizeof buffers.name)};
-    SafeArray array(VT_VARIANT, bindings.size());
-    for (std::size_t i = 0; i < bindings.size(); ++i)
-      ArrayAccess<VARIANT>(array.get())[i] = Variant(static_cast<IUnknown*>(bindings[i].get())).detach();
-    ASSERT_EQ(rowset.SetupClientBindingInfo(Variant(std::move(array), VT_VARIANT)), S_OK);
-  }
-  ComPtr<IQEClientBindingInfo> binding(const char16_t* field, void* buffer, std::size_t size) {
-    ComPtr<IQEClientBindingInfo> info;
-    session->CreateClientBindingInfo(reinterpret_cast<std::int64_t>(buffer), static_cast<std::int32_t>(size),
-                                     Bstr(field).get(), info.put());
-    return info;
+    const HostBuffer bound[] = {{u"Orders.Id", &buffers.id, sizeof buffers.id},
+                                {u"Orders.Name", buffers.name.data(), sizeof buffers.name}};
+    ASSERT_EQ(rowset.SetupClientBindingInfo(bindingsOf(*session, bound)), S_OK);
   }
 };
 
@@ -475,11 +467,9 @@ TEST_F(ClientBuffers, GetEachRowUntilTheyAreTakenBack) {
 TEST_F(ClientBuffers, MustBeBuffers) {
   const auto rowset = command();
   std::int32_t id = 7;
-  for (const auto& useless : {binding(u"Orders.Id", nullptr, 4), binding(u"Orders.Id", &id, 0),
-                              binding(u"Orders.Id", &id, static_cast<std::size_t>(-4))}) {
-    SafeArray array(VT_VARIANT, 1);
-    ArrayAccess<VARIANT>(array.get())[0] = Variant(static_cast<IUnknown*>(useless.get())).detach();
-    rowset->SetupClientBindingInfo(Variant(std::move(array), VT_VARIANT));
+  for (const HostBuffer& useless :
+       {HostBuffer{u"Orders.Id", nullptr, 4}, {u"Orders.Id", &id, 0}, {u"Orders.Id", &id, -4}}) {
+    rowset->SetupClientBindingInfo(bindingsOf(*session, {&useless, 1}));
     EXPECT_EQ(read(rowset.get()), Numbers(all));
     EXPECT_EQ(id, 7);
   }
