@@ -1,6 +1,6 @@
 // A million rows of eight columns from SQLite into VARIANTs: as hosts read them from a rowset, through the engine's
 // driver layer alone, and as a good plain ODBC program fetches them: blocks of rows in bound columns. The same for
-// fewer rows with long values.
+// fewer rows with long values, and for a host that has the rows written to memory of its own.
 
 #include <benchmark/benchmark.h>
 #include <tvplatform/text.h>
@@ -19,6 +19,7 @@
 #include "driverkit/variant_dates.h"
 #include "odbc/odbc_api.h"
 #include "session/cqe_session.h"
+#include "tests/host_buffers.h"
 #include "tests/temporary_directory.h"
 
 namespace {
@@ -126,18 +127,25 @@ void throughDriver(benchmark::State& state, const std::u16string& table, int exp
 BENCHMARK_CAPTURE(throughDriver, million, u"t", rowCount)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(throughDriver, longValues, u"long", longRowCount)->Unit(benchmark::kMillisecond);
 
-void throughRowset(benchmark::State& state, const char16_t* command, int expectedRows) {
-  makeDatabase();
-  for (auto _ : state) {
-    const auto session = make<CQESession>();
-    ComPtr<IQEConnection> connection;
-    ComPtr<IQERowset> rowset;
+struct HostConnection {
+  const ComPtr<CQESession> session = make<CQESession>();
+  ComPtr<IQEConnection> connection;
+
+  HostConnection() {
     session->CreateConnection(connection.put());
     connection->put_DatabaseDLL(Bstr(u"tvdb_odbc.dll").get());
     ask(connection.get(), &IQEConnection::get_LogonProperties)
         ->FromString(Bstr(u"Data File=" + databasePath().u16string()).get());
     connection->Open(QEOpenConnection_Default);
-    connection->OpenRowset(Variant(command), QEOpenRowset_CommandTextType, Variant(), rowset.put());
+  }
+};
+
+void throughRowset(benchmark::State& state, const char16_t* command, int expectedRows) {
+  makeDatabase();
+  for (auto _ : state) {
+    const HostConnection host;
+    ComPtr<IQERowset> rowset;
+    host.connection->OpenRowset(Variant(command), QEOpenRowset_CommandTextType, Variant(), rowset.put());
     if (!rowset) return state.SkipWithError("no rowset");
     const auto columns = itemsOf<IQERowsetColumn>(ask(rowset.get(), &IQERowset::get_Columns).get());
     int rows = 0;
@@ -152,6 +160,49 @@ void throughRowset(benchmark::State& state, const char16_t* command, int expecte
 }
 BENCHMARK_CAPTURE(throughRowset, million, u"SELECT * FROM t", rowCount)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(throughRowset, longValues, u"SELECT * FROM long", longRowCount)->Unit(benchmark::kMillisecond);
+
+// The driver writes each row to memory of the host's.
+void throughClientBuffers(benchmark::State& state) {
+  makeDatabase();
+  struct {
+    std::int64_t id;
+    double amount;
+    char16_t name[41];
+    std::int32_t ordered;
+    std::int32_t changed[2];
+    std::uint16_t isOpen;
+    char16_t remark[101];
+    double price;
+  } row;
+  const HostBuffer buffers[] = {
+      {u"id", &row.id, sizeof row.id},
+      {u"amount", &row.amount, sizeof row.amount},
+      {u"name", row.name, sizeof row.name},
+      {u"ordered", &row.ordered, sizeof row.ordered},
+      {u"changed", row.changed, sizeof row.changed},
+      {u"isOpen", &row.isOpen, sizeof row.isOpen},
+      {u"remark", row.remark, sizeof row.remark},
+      {u"price", &row.price, sizeof row.price},
+  };
+  for (auto _ : state) {
+    const HostConnection host;
+    ComPtr<IQERowset> rowset;
+    host.connection->OpenRowsetWithBindingInfo(bindingsOf(*host.session, buffers), nullptr, Variant(u"SELECT * FROM t"),
+                                               QEOpenRowset_CommandTextType, Variant(), rowset.put());
+    if (!rowset) return state.SkipWithError("no rowset");
+    for (const auto& column : itemsOf<IQERowsetColumn>(ask(rowset.get(), &IQERowset::get_Columns).get()))
+      if (!ask(column.get(), &IQERowsetColumn::get_UsingClientBindingInfo)) state.SkipWithError("no client buffer");
+    int rows = 0;
+    std::int64_t sum = 0;
+    for (HRESULT result = S_OK; result == S_OK; result = rowset->MoveNext()) {
+      benchmark::DoNotOptimize(row);
+      sum += row.id;
+      ++rows;
+    }
+    if (rows != rowCount || sum != std::int64_t{rowCount} * (rowCount + 1) / 2) state.SkipWithError("rows are missing");
+  }
+}
+BENCHMARK(throughClientBuffers)->Unit(benchmark::kMillisecond);
 
 Variant decimal(std::int64_t number) {
   DECIMAL value{};
