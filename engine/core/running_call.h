@@ -25,7 +25,9 @@ class RunningCall {
   // Whether this thread is in the middle of a call of one of the objects, which may be null.
   template <class... T>
   static bool isWithin(const T*... objects) {
-    return (find(addressOf(objects)) || ...);
+    for (const RunningCall* call = innermost_; call; call = call->outer_)
+      if (((objects && call->object_ == addressOf(objects)) || ...)) return true;
+    return false;
   }
   // Throws QE_E_BUSY with its text if so.
   template <class... T>
@@ -43,7 +45,6 @@ class RunningCall {
       return object;
     }
   }
-  static bool find(const void* object);
   [[noreturn]] static void refuse();
 
   static thread_local constinit const RunningCall* innermost_;

@@ -634,6 +634,31 @@ DbErr DbDll::readColumn(DbHandle rowset, const BoundColumn& column, Variant& val
   return status;
 }
 
+DbErr DbDll::readRecords(DbHandle rowset, DbReadDirection direction, bool isFirstRead,
+                         std::span<const BoundColumn> columns, std::size_t maximum, std::vector<Variant>& values,
+                         Owned<DbErrorInfo>* error) {
+  if (!hasEntryPoint(&DriverExports::DbReadVariantColumnValue)) return DbErr_NotImplemented;
+  DbBoolArgument argument{.flag = isFirstRead};
+  std::size_t whole = values.size();  // records
+  const DbErr result = call<&DriverExports::DbReadRecord>(Gated, error, [&](auto& driver, auto e) -> DbErr {
+    const std::size_t end = whole + maximum * columns.size();
+    for (; whole < end; whole = values.size()) {
+      DbErr status = driver.DbReadRecord(rowset, direction, 0, &argument, e);
+      if (status != DbErr_NoError) return status;
+      for (const auto& [binding, type, size] : columns) {
+        status = driver.DbReadVariantColumnValue(rowset, binding, type, size, &values.emplace_back(), e);
+        // Only the rowset has an end.
+        if (status != DbErr_NoError) return status == DbErr_NoMoreRecords ? DbErr_Unexpected : status;
+      }
+      direction = DbRead_Next;
+      argument.flag = false;
+    }
+    return DbErr_NoError;
+  });
+  values.resize(whole);
+  return result;
+}
+
 // ---- The rest ----
 
 DbErr DbDll::DbCanOpenDataFile(const std::u16string& file, const std::u16string& currentDirectory, std::uint32_t& score,

@@ -21,7 +21,8 @@ bool isPlain(const QueryParts& query) {
          !query.groupRangeInfo && ask(query.options->source.get(), &IQEQueryOptions::get_MaxRecordsToRead) == 0;
 }
 
-ComPtr<IQERowset> openRows(const QueryNode& node, const VARIANT& bindings, const SessionRef& session, bool keepsRows) {
+ComPtr<IQERowset> openRows(const QueryNode& node, const VARIANT& bindings, const SessionRef& session, bool joinsRows,
+                           bool isChild) {
   if (node.rowsetTable) {
     ComPtr<IQERowset> rowset;
     const Variant values = ParameterValuesToVariant(node.query->parts().parameterInputValues.get());
@@ -33,9 +34,10 @@ ComPtr<IQERowset> openRows(const QueryNode& node, const VARIANT& bindings, const
   }
   const auto connection = engineObject<CQEConnection>(node.connection.get());
   if (!connection || !node.query) throw QEException(ReportError(session, E_UNEXPECTED));
-  std::unique_ptr<RowSource> rows =
-      std::make_unique<DriverRows>(connection, PrepareQuery(node.query->parts(), session));
-  if (keepsRows && isPlain(node.query->parts())) rows = std::make_unique<KeyedRows>(std::move(rows));
+  auto driverRows = std::make_unique<DriverRows>(connection, PrepareQuery(node.query->parts(), session));
+  if (joinsRows && (isChild || !node.children.empty())) driverRows->goForwardOnly();
+  std::unique_ptr<RowSource> rows = std::move(driverRows);
+  if (joinsRows && isChild && isPlain(node.query->parts())) rows = std::make_unique<KeyedRows>(std::move(rows));
   const auto rowset = make<CQERowset>(
       connection->sessionLink(),
       RowsetDescription{.connection = node.connection, .isCaseSensitive = node.query->parts().caseSensitiveStringData},
@@ -48,7 +50,7 @@ ComPtr<IQERowset> openRows(const QueryNode& node, const VARIANT& bindings, const
 
 ComPtr<IQERowset> openNode(const QueryNode& node, const VARIANT& bindings, const SessionRef& session, bool joinsRows,
                            bool isChild) {
-  auto rowset = openRows(node, bindings, session, joinsRows && isChild);
+  auto rowset = openRows(node, bindings, session, joinsRows, isChild);
   const auto hierarchy = query<IQERowsetHierarchy>(rowset);
   if (hierarchy) {
     hierarchy->put_ChildLookupOrder(node.childLookupOrder);

@@ -32,6 +32,7 @@ void CQERowset::cleanUp() {
   self_.reset();
   parent_.reset();
   children_.reset();
+  childHierarchies_.clear();
   try {
     callSource([&] { source_->close(); });
   } catch (...) {
@@ -56,6 +57,7 @@ QERowsetStateEnum CQERowset::state() {
 }
 
 bool CQERowset::isOpen() {
+  if (state_ == QERowsetOpen && position_ == Position::Row) return true;  // it would have told
   try {
     return state() == QERowsetOpen;
   } catch (const QEException&) {
@@ -77,6 +79,8 @@ HRESULT CQERowset::Cancel() {
   return method([&] {
     requireIdle();
     if (state() == QERowsetClosed) throw QEException(E_FAIL, message::rowsetIsClosed);
+    state_ = QERowsetClosed;
+    forgetKeptValues();
     return callSource([&] { return source_->cancel(); }) ? S_OK : report(E_NOTIMPL);
   });
 }
@@ -86,6 +90,8 @@ HRESULT CQERowset::Close() {
     requireIdle();
     if (state() == QERowsetClosed) throw QEException(E_FAIL, message::rowsetIsClosed);
     isPending_ = isEmpty_ = false;
+    state_ = QERowsetClosed;
+    forgetKeptValues();
     callSource([&] { source_->close(); });
     if (!children_) return;
     for (const auto& child : itemsOf<IQERowset>(children_.get())) ThrowIfFailed(child->Close());
@@ -175,6 +181,7 @@ HRESULT CQERowset::step(QEMoveTypeEnum type) {
 // One move of the source.
 Landing CQERowset::go(RowMove move) {
   Landing landing = Landing::NoRow;
+  forgetKeptValues();
   try {
     landing = callSource([&] { return source_->move(move); });
   } catch (...) {
@@ -188,9 +195,7 @@ Landing CQERowset::go(RowMove move) {
 // Columns read again, and children start over.
 void CQERowset::leaveRow() {
   ++row_;
-  if (!children_) return;
-  for (std::size_t i = 0; i < children_->size(); ++i)
-    if (const auto child = query<IQERowsetHierarchy>(children_->item(i))) child->Invalidate();
+  for (const auto& child : childHierarchies_) child->Invalidate();
 }
 
 HRESULT CQERowset::get_Bookmark(VARIANT* bookmark) {
@@ -239,17 +244,21 @@ HRESULT CQERowset::get_RowCount(std::int32_t* count) {
 
 // ---- Columns ----
 
-void CQERowset::goToRowFor(std::size_t column) {
-  if (position_ == Position::None && !usesClientBuffer(column)) ThrowIfFailed(MoveFirst());
+bool CQERowset::goToRowFor(std::size_t column) {
+  if (position_ != Position::None || usesClientBuffer(column)) return false;
+  ThrowIfFailed(MoveFirst());
+  return true;
 }
 
 const Variant* CQERowset::readValue(std::size_t column, Variant& value) {
   if (!hasRow()) return nullptr;
-  return callSource([&] {
-    const Variant* const kept = source_->keptValue(column);
-    if (!kept) source_->read(column, value);
+  refuseWhileSourceWorks();
+  if (const Variant* const kept = source_->keptValue(column)) {
+    hasKeptValues_ = true;
     return kept;
-  });
+  }
+  callSource([&] { source_->read(column, value); });
+  return nullptr;
 }
 
 ComPtr<CQERowsetColumns> CQERowset::columns() {

@@ -92,12 +92,20 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   // Without events. A rowset that is made with its rows at hand starts this way.
   void goToFirstRow();
   QERowsetStateEnum state();
+  // It was never moved, or has been invalidated since.
+  bool isFresh() const {
+    return position_ == Position::None && !useNullRecord_ && !isEmpty_ && !isPending_ && !knowsParentRow_;
+  }
   // A row of nulls, too.
   bool isOnRow() const { return position_ == Position::Row; }
+  bool isOnLastRow() const { return hasRow() && source_->isOnLastRow(); }
 
   ComPtr<CQERowsetColumns> columns();
   void useClientBuffers(std::vector<ComPtr<CQEClientBindingInfo>> buffers);
-  void forgetRows() { source_->forgetRows(); }
+  void forgetRows() {
+    forgetKeptValues();
+    source_->forgetRows();
+  }
   // Leaves out rows that the source was never told to leave out. Other conditions take the place of earlier ones.
   void select(const RowConditions& conditions);
 
@@ -105,8 +113,8 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   std::uint64_t currentRow() const { return row_; }  // another number for each row
   bool hasRow() const { return position_ == Position::Row && !useNullRecord_; }
   bool usesClientBuffer(std::size_t column) const { return source_->usesClientBuffer(column); }
-  // To the first one, if the rowset was never moved.
-  void goToRowFor(std::size_t column);
+  // To the first one, if the rowset was never moved; false when it was.
+  bool goToRowFor(std::size_t column);
   // Null: the value was read. Otherwise it is kept there.
   const Variant* readValue(std::size_t column, Variant& value);
 
@@ -117,22 +125,30 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
 
   void openComplete(QEEventStatusEnum status) override { tell(&_IQERowsetEvents::OpenComplete, this, status); }
   void willClose() override { tell(&_IQERowsetEvents::WillClose, this); }
-  void closed(QEEventStatusEnum status) override { tell(&_IQERowsetEvents::Closed, this, status); }
+  void closed(QEEventStatusEnum status) override {
+    state_ = QERowsetClosed;
+    tell(&_IQERowsetEvents::Closed, this, status);
+  }
 
   // A source may wait for its driver while the host goes on working. What the host then asks of this rowset must not
   // reach the source in the middle of its work. Only while it tells of an event may it be asked.
   template <class Call>
   auto callSource(Call&& call) {
-    if (!isSourceTelling_) RunningCall::refuseWithin(source_.get());
+    refuseWhileSourceWorks();
     const RunningCall running(source_.get());
     const ScopedValue working(isSourceTelling_, false);
     return call();
+  }
+  void refuseWhileSourceWorks() const {
+    if (!isSourceTelling_) RunningCall::refuseWithin(source_.get());
   }
   template <class... Parameters>
   void tell(HRESULT (_IQERowsetEvents::*event)(Parameters...), std::type_identity_t<Parameters>... arguments) {
     const ScopedValue telling(isSourceTelling_, true);
     fire(event, arguments...);
   }
+  // Before the source may free them. The host may go on reading meanwhile.
+  void forgetKeptValues() { row_ += hasKeptValues_; }
   bool isBusy() const { return RunningCall::isWithin(this, source_.get()); }
   void requireIdle();
   bool isOpen();
@@ -161,6 +177,7 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
 
   Position position_ = Position::None;
   std::uint64_t row_ = 1;
+  bool hasKeptValues_ = false;  // columns refer to values that the source keeps
   bool isEmpty_ = false;        // known to have no row
   bool useNullRecord_ = false;  // one row of nulls stands for all
   bool isPending_ = false;      // the first row comes when the source has opened
@@ -174,6 +191,7 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   std::shared_ptr<CQERowset*> self_ = std::make_shared<CQERowset*>(this);
   std::weak_ptr<CQERowset*> parent_;
   ComPtr<CQERowsets> children_;
+  std::vector<ComPtr<IQERowsetHierarchy>> childHierarchies_;  // of the same
   QEChildLookupOrderEnum childLookupOrder_ = QEChildLookup_AllCombinations;
   bool doOuterJoinWithParent_ = true;
   std::optional<ParentLinks> parentLinks_;

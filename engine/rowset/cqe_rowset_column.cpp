@@ -28,9 +28,8 @@ HRESULT CQERowsetColumn::get_Value(VARIANT* value) {
 
 const Variant& CQERowsetColumn::value() {
   if (rowOfValue_ == rowset_.currentRow()) return *current_;
-  rowset_.goToRowFor(position_);
   // A sink of that move may have read the value, which some sources give only once.
-  if (rowOfValue_ == rowset_.currentRow()) return *current_;
+  if (rowset_.goToRowFor(position_) && rowOfValue_ == rowset_.currentRow()) return *current_;
   value_.clear();
   current_ = &value_;
   if (const Variant* const kept = rowset_.readValue(position_, value_)) current_ = kept;

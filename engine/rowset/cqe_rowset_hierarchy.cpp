@@ -44,8 +44,10 @@ HRESULT CQERowset::AttachChildRowset(IQERowset* rowset, IQELinkNode* links) {
   return method([&] {
     ThrowIfFailed(child->put_ParentRowset(this));
     const auto known = itemsOf<IQERowset>(children().get());
-    if (std::ranges::none_of(known, [&](const auto& item) { return isSameObject(item.get(), rowset); }))
+    if (std::ranges::none_of(known, [&](const auto& item) { return isSameObject(item.get(), rowset); })) {
       children_->addObject(rowset);
+      childHierarchies_.push_back(child);
+    }
     ThrowIfFailed(child->put_ParentRowsetLinks(links));
   });
 }
@@ -86,10 +88,9 @@ HRESULT CQERowset::Invalidate() {
     isOutdated_ = true;
     return S_OK;
   }
-  const bool isFresh = position_ == Position::None && !useNullRecord_ && !isEmpty_ && !isPending_ && !knowsParentRow_;
   return method([&] {
     leaveRow();
-    if (isFresh) return;
+    if (isFresh()) return;
     useNullRecord_ = isEmpty_ = isPending_ = false;
     position_ = Position::None;
     knowsParentRow_ = false;
@@ -103,9 +104,7 @@ HRESULT CQERowset::UseNullRecord() {
     ThrowIfFailed(Invalidate());
     useNullRecord_ = true;
     position_ = Position::Row;
-    if (!children_) return;
-    for (std::size_t i = 0; i < children_->size(); ++i)
-      if (const auto child = query<IQERowsetHierarchy>(children_->item(i))) child->UseNullRecord();
+    for (const auto& child : childHierarchies_) child->UseNullRecord();
   });
 }
 

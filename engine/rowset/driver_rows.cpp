@@ -82,6 +82,13 @@ DriverRows::DriverRows(ComPtr<CQEConnection> connection, RowsetHandle rowset)
 
 DriverRows::~DriverRows() { release(); }
 
+// Not with long values, of which many take much memory, and not past the host's buffers.
+bool DriverRows::canReadBlocks() const {
+  const auto mayBeLong = [](const Column& column) { return column.type == QEMemoValue || column.type == QEBlobValue; };
+  return goesForwardOnly_ && !pool_ && clientBuffers_.empty() && std::ranges::none_of(columns_, mayBeLong) &&
+         dbDll_->hasEntryPoint(&DriverExports::DbReadVariantColumnValue);
+}
+
 void DriverRows::fail(DbErr status, const Owned<DbErrorInfo>& error) const {
   throw QEException(ReportDriverError(session(), status, error));
 }
@@ -209,6 +216,7 @@ void DriverRows::prepareReading() {
   describeColumns();
   bindColumns();
   startReadingAhead();
+  readsBlocks_ = canReadBlocks();
 }
 
 // ---- Closing ----
@@ -219,6 +227,7 @@ void DriverRows::release() {
   freeBookmarks();
   unbindColumns();
   forgetValues();
+  block_ = {};
   place_ = {};
 }
 
@@ -298,13 +307,18 @@ bool DriverRows::usesClientBuffer(std::size_t column) const { return !columns_[c
 
 void DriverRows::bindColumns() {
   unbindColumns();
-  for (std::size_t i = 0; i < columns_.size(); ++i)
-    bindColumn(columns_[columnAt(i)], static_cast<std::uint32_t>(i + 1));
+  for (std::size_t i = 0; i < columns_.size(); ++i) {
+    Column& column = columns_[columnAt(i)];
+    column.place = i;
+    bindColumn(column, static_cast<std::uint32_t>(i + 1));
+    boundColumns_.push_back(column.bound());
+  }
   isBound_ = true;
 }
 
 void DriverRows::unbindColumns() {
   isBound_ = false;
+  boundColumns_.clear();
   for (Column& column : columns_) {
     if (column.binding) dbDll_->DbFreeFieldBinding(std::exchange(column.binding, 0));
     column.clientBuffer = {};
@@ -350,9 +364,7 @@ bool DriverRows::isToReadAhead() const { return dbDll_->useRecordPooling() && !i
 
 void DriverRows::startReadingAhead() {
   if (!isToReadAhead()) return;
-  std::vector<DbDll::BoundColumn> bound;
-  for (std::size_t i = 0; i < columns_.size(); ++i) bound.push_back(columns_[columnAt(i)].bound());
-  const DbErr status = dbDll_->createRecordPool(rowset_.get(), std::move(bound), pool_);
+  const DbErr status = dbDll_->createRecordPool(rowset_.get(), boundColumns_, pool_);
   if (status != DbErr_NoError) fail(status);
 }
 
@@ -387,6 +399,7 @@ Landing DriverRows::moveToEnd(RowMove end) {
 // Back to an end of the driver's rowset if it can, else by running the query again.
 void DriverRows::restart(bool toFirst) {
   forgetValues();
+  block_ = {};
   if (rowset_ && canRewind_ && !pool_) {
     selectRows();
     const DbRangeInfoNode* filter = query_.usesDefinition() ? query_.definition->recordSelection : nullptr;
@@ -430,6 +443,7 @@ Landing DriverRows::step(bool forward) {
 
 DbErr DriverRows::readRecord(DbReadDirection direction, DbHandle bookmark, bool isFirstRead) {
   if (pool_) return readRecordAhead();
+  if (readsBlocks_) return readRecordOfBlock(direction, isFirstRead);
   const auto read = [&] {
     const DbErr status =
         std::ranges::any_of(columns_, [](const Column& column) { return !column.clientBuffer.empty(); })
@@ -458,7 +472,25 @@ DbErr DriverRows::readRecordAhead() {
     return record.status;
   }
   if (record.values.size() != columns_.size()) return DbErr_Unexpected;
-  for (std::size_t i = 0; i < columns_.size(); ++i) columns_[columnAt(i)].value = std::move(record.values[i]);
+  record_ = record.values;
+  return DbErr_NoError;
+}
+
+DbErr DriverRows::readRecordOfBlock(DbReadDirection direction, bool isFirstRead) {
+  constexpr std::size_t largestBlock = 64;
+  if (block_.next == block_.values.size() && block_.status == DbErr_NoError) {
+    block_.values.clear();
+    block_.next = 0;
+    block_.status = dbDll_->readRecords(rowset_.get(), direction, isFirstRead, boundColumns_, block_.size,
+                                        block_.values, &readError_);
+    block_.size = std::min(4 * block_.size, largestBlock);
+  }
+  if (block_.next == block_.values.size()) {
+    if (block_.status != DbErr_NoMoreRecords) place_ = {};  // the next one may follow
+    return std::exchange(block_.status, DbErr_NoError);
+  }
+  record_ = std::span(block_.values).subspan(block_.next, columns_.size());
+  block_.next += columns_.size();
   return DbErr_NoError;
 }
 
@@ -524,6 +556,10 @@ void DriverRows::read(std::size_t position, Variant& value) {
   Column& column = columns_[position];
   column.wasRequested = true;
   if (!column.clientBuffer.empty()) return readClientBuffer(column, value);
+  if (!record_.empty()) {
+    value = std::move(record_[column.place]);
+    return;
+  }
   if (column.value) {
     value = std::move(*column.value);
     column.value.reset();
@@ -533,7 +569,32 @@ void DriverRows::read(std::size_t position, Variant& value) {
   if (status != DbErr_NoError) failRead(status);
 }
 
+const Variant* DriverRows::keptValue(std::size_t position) {
+  if (record_.empty()) return nullptr;
+  const Column& column = columns_[position];
+  Variant& value = record_[column.place];
+  ConvertToFieldType(value, column.hostType);
+  return &value;
+}
+
+std::size_t DriverRows::readRows(std::span<const std::size_t> columns, std::size_t maximum,
+                                 std::vector<Variant>& values) {
+  const bool isBlockUsedUp = block_.next == block_.values.size() && block_.status == DbErr_NoError;
+  if (!readsBlocks_ || !isBlockUsedUp || place_.fromLast == 0) return RowSource::readRows(columns, maximum, values);
+  forgetValues();
+  std::vector<DbDll::BoundColumn> bound;
+  for (const std::size_t column : columns) bound.push_back(columns_[column].bound());
+  const std::size_t first = values.size();
+  const DbErr status = dbDll_->readRecords(rowset_.get(), DbRead_Next, false, bound, maximum, values, &readError_);
+  if (status == DbErr_NoMoreRecords) place_ = behindLast;
+  else if (status != DbErr_NoError) failRead(status);
+  const std::size_t count = (values.size() - first) / columns.size();
+  if (place_.fromFirst) *place_.fromFirst += static_cast<std::int64_t>(count);
+  return count;
+}
+
 void DriverRows::forgetValues() {
+  record_ = {};
   for (Column& column : columns_) column.value.reset();
   currentBookmark_.reset();
 }

@@ -4,6 +4,7 @@
 #include <optional>
 #include <span>
 
+#include "core/value_types.h"
 #include "driver/record_pool.h"
 #include "driver/rowset_handle.h"
 #include "rowset/prepared_query.h"
@@ -22,6 +23,9 @@ class DriverRows final : public RowSource {
   DriverRows(ComPtr<CQEConnection> connection, RowsetHandle rowset);
   ~DriverRows() override;
 
+  // For a rowset of which every value is read, forward: the driver is asked for many records at once.
+  void goForwardOnly() { goesForwardOnly_ = true; }
+
   void listen(RowSourceListener& listener) override { listener_ = &listener; }
 
   QERowsetStateEnum state() override;
@@ -32,12 +36,15 @@ class DriverRows final : public RowSource {
   void useClientBuffers(std::vector<ComPtr<CQEClientBindingInfo>> buffers) override;
   bool usesClientBuffer(std::size_t column) const override;
 
-  bool canScroll() const override { return !pool_ && (isBound_ || !isToReadAhead()); }
+  bool canScroll() const override { return !goesForwardOnly_ && !pool_ && (isBound_ || !isToReadAhead()); }
   void restrictTo(const ParentLink& link) override { parentLink_ = link; }
   void invalidate() override;
   Landing move(RowMove move) override;
   RowConditions conditions() override;
   void read(std::size_t column, Variant& value) override;
+  const Variant* keptValue(std::size_t column) override;
+  std::size_t readRows(std::span<const std::size_t> columns, std::size_t maximum,
+                       std::vector<Variant>& values) override;
 
   std::int32_t bookmark() override;
   Landing moveToBookmark(std::int32_t bookmark) override;
@@ -50,7 +57,9 @@ class DriverRows final : public RowSource {
     std::u16string fullName = {};
     QEValueTypeEnum type = QEUnknownValue;
     std::int32_t size = 0;
+    VARTYPE hostType = ValueTypeToVarType(type);
 
+    std::size_t place = 0;  // in the order of reading
     DbHandle binding = 0;
     bool wasRequested = false;
     std::optional<Variant> value = {};  // read ahead of being asked for
@@ -83,6 +92,13 @@ class DriverRows final : public RowSource {
     std::vector<std::uint16_t> nulls;
     std::vector<std::uint32_t> returnedTypes;
     std::vector<std::uint32_t> valueFlags;
+  };
+  // Records that were read at once.
+  struct Block {
+    std::vector<Variant> values = {};
+    std::size_t next = 0;          // value, that of the next record
+    std::size_t size = 1;          // of the next block, in records: the first ones don't wait for many others
+    DbErr status = DbErr_NoError;  // of the read behind them
   };
   // The rows from either end of the rowset to the current one: 1 is the first or the last row, 0 stands before or
   // behind them all; both are 0 when there are none. Nothing when it isn't known.
@@ -118,6 +134,7 @@ class DriverRows final : public RowSource {
   void bindColumn(Column& column, std::uint32_t ordinal);
   void unbindColumns();
   bool isToReadAhead() const;
+  bool canReadBlocks() const;
   void startReadingAhead();
 
   // ---- Rows ----
@@ -126,6 +143,7 @@ class DriverRows final : public RowSource {
   Landing step(bool forward);
   DbErr readRecord(DbReadDirection direction, DbHandle bookmark, bool isFirstRead);
   DbErr readRecordAhead();
+  DbErr readRecordOfBlock(DbReadDirection direction, bool isFirstRead);
   DbErr readIntoClientBuffers(DbReadDirection direction, DbHandle bookmark, bool isFirstRead);
   void readClientBuffer(const Column& column, Variant& value) const;
   DbErr readWantedValues();
@@ -149,8 +167,13 @@ class DriverRows final : public RowSource {
   std::vector<Column> columns_;  // as hosts see them
   std::vector<FieldDescription> ownFields_;
   std::vector<ComPtr<CQEClientBindingInfo>> clientBuffers_;
-  bool isBound_ = false;  // all columns, and as the client buffers want it
+  bool isBound_ = false;                          // all columns, and as the client buffers want it
+  std::vector<DbDll::BoundColumn> boundColumns_;  // in the order of reading
   std::unique_ptr<DbRecordPool> pool_;
+  bool goesForwardOnly_ = false;
+  bool readsBlocks_ = false;
+  Block block_;
+  std::span<Variant> record_;  // the current one's values, if it was read ahead
 
   BufferedRead bufferedRead_;
   Owned<DbErrorInfo> readError_;  // one for all reads, of which there are many

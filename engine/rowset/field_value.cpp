@@ -30,10 +30,19 @@ QEValueTypeEnum typeOfValues(IQEField& field) {
   return isAverage && (type <= QEInt32uValue || type == QEInt64sValue || type == QEInt64uValue) ? QENumberValue : type;
 }
 
+bool HasFieldType(const VARIANT& value, VARTYPE type) {
+  if (value.vt == VT_EMPTY || value.vt == VT_NULL || type == VT_EMPTY) return true;
+  if (value.vt != type) return value.vt == VT_DECIMAL && type == VT_DATE;
+  if (value.vt != VT_BSTR) return true;
+  const std::u16string_view text = view(value.bstrVal);
+  const auto isVisible = [](char16_t character) { return character > u' ' && character < 0x7F; };
+  return text.empty() || isVisible(text.back()) || !trimRight(text.substr(text.size() - 1)).empty();
+}
+
 void ConvertToFieldType(Variant& value, VARTYPE type) {
-  if (value.vt == VT_EMPTY || value.vt == VT_NULL || type == VT_EMPTY) return;
+  if (HasFieldType(value, type)) return;
   if (value.vt == VT_R4) value = Variant(RoundFloatToSevenDigits(value.fltVal));
-  if (value.vt != type && !(value.vt == VT_DECIMAL && type == VT_DATE)) {
+  if (value.vt != type) {
     if (value.vt & VT_ARRAY) convertArray(value, type);
     else VariantChangeType(&value, &value, 0, type);
   }

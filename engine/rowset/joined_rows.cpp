@@ -73,7 +73,7 @@ ColumnFields JoinedRows::columnFields() {
 }
 
 const Variant* JoinedRows::keptValue(std::size_t column) {
-  findColumns();
+  const RunningCall reading(this);
   return &columns_[column]->valueForHosts();
 }
 
@@ -110,7 +110,7 @@ Landing JoinedRows::move(RowMove move) {
 
 bool JoinedRows::moveToFirst(Node& node) {
   // What has opened meanwhile isn't opened again.
-  if (!std::exchange(isPending_, false)) ThrowIfFailed(node.rowset->Invalidate());
+  if (!std::exchange(isPending_, false) && !node.rowset->isFresh()) ThrowIfFailed(node.rowset->Invalidate());
   if (!moveTo(*node.rowset, QEMoveFirst)) return false;  // no row at all, or none for this row of its parent
   return findChildRows(node) || moveToNext(node, false);
 }
@@ -119,7 +119,7 @@ bool JoinedRows::moveToNext(Node& node, bool childrenFirst) {
   if (!node.rowset->isOnRow()) return false;
   if (childrenFirst && node.hasChildren() && findNextChildRows(node)) return true;
   do {
-    if (!moveTo(*node.rowset, QEMoveNext)) return false;
+    if (node.rowset->isOnLastRow() || !moveTo(*node.rowset, QEMoveNext)) return false;
   } while (!findChildRows(node));
   return true;
 }

@@ -80,10 +80,8 @@ std::optional<std::int64_t> wholeDay(const VARIANT& value) {
   return value.vt == VT_DATE ? wholeNumber(value.dblVal) : std::nullopt;
 }
 
-std::uint64_t mix(std::uint64_t hash, std::uint64_t part) {
-  hash = (hash ^ part) * 0x9E3779B97F4A7C15;
-  return hash ^ (hash >> 32);
-}
+// A single number stays as it is, so that numbers that follow each other, as keys do, are found side by side.
+std::uint64_t mix(std::uint64_t hash, std::uint64_t part) { return hash * 0x9E3779B97F4A7C15 + part; }
 
 std::uint64_t hashOfText(const VARIANT& value, std::u16string& key) {
   makeTextKey(trimRight(view(value.bstrVal)), true, key);
@@ -138,6 +136,7 @@ bool KeyedRows::knowsKey(std::span<const KeyValue> key) {
   if (columns_.empty()) {
     const std::vector<QEValueTypeEnum> types = typesOf(source_->columnFields());
     columns_.resize(types.size());
+    std::ranges::transform(types, std::back_inserter(types_), ValueTypeToVarType);
     std::iota(columns_.begin(), columns_.end(), 0);
     for (const KeyValue& part : key) {
       const QEValueTypeEnum type = types[part.column];
@@ -208,7 +207,7 @@ bool KeyedRows::buildIndex() {
     const auto hash = hashOf(row);
     if (!hash) return isKeySupported_ = false;
     hashes_[row] = *hash;
-    next_[row] = std::exchange(lists_[*hash & (lists_.size() - 1)], row);
+    next_[row] = std::exchange(listOf(*hash), row);
   }
   return true;
 }
@@ -289,7 +288,7 @@ bool KeyedRows::findRows(std::span<const KeyValue> key) {
   const auto hash = hashOf(key);
   if (!hash) return false;
   hash_ = *hash;
-  start_ = sameKey(lists_[hash_ & (lists_.size() - 1)]);
+  start_ = sameKey(listOf(hash_));
   isFound_ = true;
   for (RowNumber row = start_; isFound_ && row != none; row = sameKey(next_[row])) isFound_ = hasKey(row, key);
   if (isFound_) return true;
@@ -349,6 +348,12 @@ Landing KeyedRows::move(RowMove move) {
 void KeyedRows::read(std::size_t column, Variant& value) {
   if (isFound_) value = this->value(row_, column);
   else source_->read(column, value);
+}
+
+const Variant* KeyedRows::keptValue(std::size_t column) {
+  if (!isFound_) return source_->keptValue(column);
+  const Variant& value = this->value(row_, column);
+  return HasFieldType(value, types_[column]) ? &value : nullptr;
 }
 
 }  // namespace tv

@@ -14,7 +14,7 @@ namespace tv {
 // How many rows may be kept, and when fetching them is tried.
 struct KeyedRowsLimits {
   std::size_t bytes = std::size_t{128} << 20;
-  std::uint32_t lookUps = 3;      // before the first attempt
+  std::uint32_t lookUps = 1;      // before the first attempt
   std::uint32_t rows = 1u << 17;  // that the first attempt reads at most; each further one four times as many
 };
 
@@ -46,8 +46,10 @@ class KeyedRows final : public RowSource {
   void forgetRows() override;
   void invalidate() override;
   Landing move(RowMove move) override;
+  bool isOnLastRow() const override { return isFound_ && row_ != none && sameKey(next_[row_]) == none; }
   RowConditions conditions() override { return source_->conditions(); }
   void read(std::size_t column, Variant& value) override;
+  const Variant* keptValue(std::size_t column) override;
   ComPtr<IQEParameterValues> parameterOutputValues() override { return source_->parameterOutputValues(); }
 
  private:
@@ -68,6 +70,10 @@ class KeyedRows final : public RowSource {
   std::optional<std::uint64_t> hashOf(std::span<const KeyValue> key);
   bool hasKey(RowNumber row, std::span<const KeyValue> key) const;
   RowNumber sameKey(RowNumber row) const;
+  // Keys may differ in their upper bits only.
+  RowNumber& listOf(std::uint64_t hash) {
+    return lists_[(hash ^ (hash >> 8) ^ (hash >> 20) ^ (hash >> 40)) & (lists_.size() - 1)];
+  }
   void keepAnswer();
   bool isFull() const { return values_.size() * sizeof(Variant) + contentBytes_ > limits_.bytes; }
 
@@ -78,6 +84,7 @@ class KeyedRows final : public RowSource {
   const KeyedRowsLimits limits_;
   bool usesBuffers_ = false;
   std::vector<std::size_t> columns_;  // all of them
+  std::vector<VARTYPE> types_;        // of their values as hosts get them
   std::vector<KeyColumn> keyColumns_;
   bool isKeySupported_ = true;
 
@@ -90,7 +97,7 @@ class KeyedRows final : public RowSource {
   Duration lookUpTime_{};
   Duration attemptTime_{};
 
-  // The fetched rows, in lists of those whose hashes have the same last bits.
+  // The fetched rows, in lists of those whose hashes have much in common.
   bool isComplete_ = false;
   std::vector<Variant> values_;   // row after row
   std::size_t contentBytes_ = 0;  // of texts and answers

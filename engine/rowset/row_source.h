@@ -105,11 +105,13 @@ class RowSource {
   // A rowset that isn't open yet, or not any more, opens with a move to the first row. From behind the last row
   // Previous goes to the last one, and from before the first Next to the first.
   virtual Landing move(RowMove move) = 0;
+  // Whether it is known that no row follows the current one.
+  virtual bool isOnLastRow() const { return false; }
   virtual RowConditions conditions() { return {}; }
 
   // The value in the current row, as the source has it; an empty one is null.
   virtual void read(std::size_t column, Variant& value) = 0;
-  // The same where it is kept as hosts get it, in a place that lives as long as the source. Null: it is to be read.
+  // The same where it is kept as hosts get it, until the next call that moves. Null: it is to be read.
   virtual const Variant* keptValue(std::size_t) { return nullptr; }
 
   // For work on many rows: appends the values of the given columns, row after row, and gives the number of rows. Those

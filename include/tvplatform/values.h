@@ -167,7 +167,10 @@ class Variant : public VARIANT {
   }
 
   VARIANT detach() { return std::exchange(static_cast<VARIANT&>(*this), VARIANT{}); }
-  void clear() { VariantClear(this); }
+  void clear() {
+    if (ownsContent(vt)) VariantClear(this);
+    else static_cast<VARIANT&>(*this) = {};
+  }
   VARIANT* put() {
     clear();
     return this;
