@@ -153,6 +153,12 @@ HRESULT CQERowset::moveOnNullRecord(QEMoveTypeEnum type) {
   return S_OK;
 }
 
+bool CQERowset::advance(QEMoveTypeEnum type) {
+  const bool isPlain = !mayHaveSinks() && !useNullRecord_ && !isOutdated_;
+  const HRESULT result = isPlain ? followParent() ? step(type) : S_FALSE : move(type);
+  return result == S_OK && isOnRow();
+}
+
 void CQERowset::goToFirstRow() {
   const RunningCall moving(this);
   step(QEMoveFirst);

@@ -89,6 +89,8 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   // As a host's move, except that a missing row is no error for which an error object is made: S_FALSE,
   // QE_E_ROWSET_EMPTY or QE_E_NULL_LOOKUP_VALUE. Other failures are thrown.
   HRESULT move(QEMoveTypeEnum type);
+  // For the rowset of a tree that only the engine moves: whether there is such a row.
+  bool advance(QEMoveTypeEnum type);
   // Without events. A rowset that is made with its rows at hand starts this way.
   void goToFirstRow();
   QERowsetStateEnum state();

@@ -25,13 +25,6 @@ struct JoinedRows::Node {
   bool hasChildren() const { return !unlinked.empty() || !linked.empty(); }
 };
 
-namespace {
-
-// A failure is thrown, and never stands for the end of the rows.
-bool moveTo(CQERowset& rowset, QEMoveTypeEnum type) { return rowset.move(type) == S_OK && rowset.isOnRow(); }
-
-}  // namespace
-
 JoinedRows::JoinedRows(ComPtr<CQERowset> root, RowConditions conditions)
     : conditions_(std::move(conditions)), root_(makeNode(std::move(root))) {}
 
@@ -111,7 +104,7 @@ Landing JoinedRows::move(RowMove move) {
 bool JoinedRows::moveToFirst(Node& node) {
   // What has opened meanwhile isn't opened again.
   if (!std::exchange(isPending_, false) && !node.rowset->isFresh()) ThrowIfFailed(node.rowset->Invalidate());
-  if (!moveTo(*node.rowset, QEMoveFirst)) return false;  // no row at all, or none for this row of its parent
+  if (!node.rowset->advance(QEMoveFirst)) return false;  // no row at all, or none for this row of its parent
   return findChildRows(node) || moveToNext(node, false);
 }
 
@@ -119,7 +112,7 @@ bool JoinedRows::moveToNext(Node& node, bool childrenFirst) {
   if (!node.rowset->isOnRow()) return false;
   if (childrenFirst && node.hasChildren() && findNextChildRows(node)) return true;
   do {
-    if (node.rowset->isOnLastRow() || !moveTo(*node.rowset, QEMoveNext)) return false;
+    if (node.rowset->isOnLastRow() || !node.rowset->advance(QEMoveNext)) return false;
   } while (!findChildRows(node));
   return true;
 }

@@ -235,6 +235,48 @@ TEST_F(DriverRowsTest, GoesOnBehindARowThatCantBeRead) {
   EXPECT_EQ(number(rowset.get()), 3);
 }
 
+// In blocks of records, where a bad one keeps its place.
+TEST_F(DriverRowsTest, GivesAllRowsWhenItGoesForwardOnly) {
+  constexpr std::int32_t count = 1000;
+  constexpr std::int32_t badRows[] = {1, 2, 85, 500, 999};
+  auto& table = driver->tables.emplace_back(Script::Table{u"Many", {{u"Id", QEInt32sValue}}});
+  for (std::int32_t i = 0; i < count; ++i) table.rows.push_back({Variant(i)});
+  for (const std::int32_t row : badRows) table.failures.insert({row, DriverError(1000, u"A bad row.")});
+  const auto forwardOnly = [&] {
+    PreparedQuery query;
+    query.type = QueryType_CommandText;
+    query.commandText = u"Many";
+    auto rows = std::make_unique<DriverRows>(engineObject<CQEConnection>(connection.get()), std::move(query));
+    rows->goForwardOnly();
+    return rows;
+  };
+
+  const auto rowset =
+      make<CQERowset>(session->sessionLink(), RowsetDescription{.connection = connection}, forwardOnly());
+  for (int pass = 0; pass < 2; ++pass) {
+    HRESULT result = rowset->MoveFirst();
+    for (std::int32_t row = 0; row < count; ++row, result = rowset->MoveNext()) {
+      const bool isBad = std::ranges::find(badRows, row) != std::end(badRows);
+      ASSERT_EQ(FAILED(result), isBad) << row;
+      if (isBad) continue;
+      ASSERT_EQ(number(rowset.get()), row);
+    }
+    EXPECT_EQ(result, S_FALSE);
+  }
+  EXPECT_EQ(rowset->MovePrevious(), QE_E_FORWARD_ONLY);
+
+  // The same for who takes many rows at once.
+  table.failures.clear();
+  const auto source = forwardOnly();
+  std::vector<Variant> values;
+  const std::size_t columns[] = {0};
+  ASSERT_EQ(source->move(RowMove::First), Landing::Row);
+  ASSERT_EQ(source->move(RowMove::Next), Landing::Row);
+  EXPECT_EQ(source->readRows(columns, 3, values), 3u);
+  EXPECT_EQ(source->readRows(columns, 2 * count, values), count - 5u);
+  for (std::int32_t i = 0; i < std::ssize(values); ++i) ASSERT_EQ(values[i].lVal, i + 2);
+}
+
 TEST_F(DriverRowsTest, CountsItsRowsWhileItIsOpen) {
   const auto rowset = command();
   std::int32_t count = -1;
