@@ -259,10 +259,7 @@ bool CQERowset::goToRowFor(std::size_t column) {
 const Variant* CQERowset::readValue(std::size_t column, Variant& value) {
   if (!hasRow()) return nullptr;
   refuseWhileSourceWorks();
-  if (const Variant* const kept = source_->keptValue(column)) {
-    hasKeptValues_ = true;
-    return kept;
-  }
+  if (const Variant* const kept = keptValue(column)) return kept;
   callSource([&] { source_->read(column, value); });
   return nullptr;
 }

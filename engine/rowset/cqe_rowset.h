@@ -117,6 +117,12 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   bool usesClientBuffer(std::size_t column) const { return source_->usesClientBuffer(column); }
   // To the first one, if the rowset was never moved; false when it was.
   bool goToRowFor(std::size_t column);
+  // Where the source keeps it; null when it is to be read.
+  const Variant* keptValue(std::size_t column) {
+    const Variant* const kept = hasRow() ? source_->keptValue(column) : nullptr;
+    hasKeptValues_ = hasKeptValues_ || kept;
+    return kept;
+  }
   // Null: the value was read. Otherwise it is kept there.
   const Variant* readValue(std::size_t column, Variant& value);
 

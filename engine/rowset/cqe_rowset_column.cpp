@@ -26,6 +26,15 @@ HRESULT CQERowsetColumn::get_Value(VARIANT* value) {
   });
 }
 
+const Variant* CQERowsetColumn::valueAtHand() {
+  if (mayHaveSinks()) return nullptr;
+  if (rowOfValue_ == rowset_.currentRow()) return current_;
+  const Variant* const kept = rowset_.keptValue(position_);
+  if (!kept) return nullptr;
+  rowOfValue_ = rowset_.currentRow();
+  return current_ = kept;
+}
+
 const Variant& CQERowsetColumn::value() {
   if (rowOfValue_ == rowset_.currentRow()) return *current_;
   // A sink of that move may have read the value, which some sources give only once.

@@ -24,7 +24,10 @@ class CQERowsetColumn final : public EngineTreeObject<IQERowsetColumn, EventSour
   HRESULT get_UsingClientBindingInfo(VARIANT_BOOL* usesBinding) override;
   HRESULT get_IsCurrentValueNull(VARIANT_BOOL* isNull) override;
 
+  const CQERowset& rowset() const { return rowset_; }
   IQEField& field() const { return field_; }
+  // What valueForHosts() gives, if neither a driver nor a sink has to be called for it; else null.
+  const Variant* valueAtHand();
   // For the engine itself: the value as hosts get it, unless a sink changes it for them.
   const Variant& value();
   // The value that hosts get, with what sinks make of it.

@@ -183,7 +183,8 @@ CQERowset::KeyLookup CQERowset::lookUpByKey() {
     if (value.vt == VT_EMPTY || value.vt == VT_NULL) return KeyLookup::NoRow;
     key_.push_back({column.own, &value});
   }
-  return callSource([&] { return source_->findRows(key_); }) ? KeyLookup::Found : KeyLookup::Unknown;
+  const std::size_t more = keyColumns_->empty() ? 0 : keyColumns_->front().outer->rowset().source_->rowsAtHand();
+  return callSource([&] { return source_->findRows(key_, more); }) ? KeyLookup::Found : KeyLookup::Unknown;
 }
 
 CompiledCriteria CQERowset::compile(IQERangeInfoNode* criteria, IQEParameterValues* parameterValues) {

@@ -476,6 +476,8 @@ DbErr DriverRows::readRecordAhead() {
   return DbErr_NoError;
 }
 
+std::size_t DriverRows::rowsAtHand() const { return (block_.values.size() - block_.next) / columns_.size(); }
+
 DbErr DriverRows::readRecordOfBlock(DbReadDirection direction, bool isFirstRead) {
   constexpr std::size_t largestBlock = 64;
   if (block_.next == block_.values.size() && block_.status == DbErr_NoError) {

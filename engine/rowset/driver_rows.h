@@ -40,6 +40,7 @@ class DriverRows final : public RowSource {
   void restrictTo(const ParentLink& link) override { parentLink_ = link; }
   void invalidate() override;
   Landing move(RowMove move) override;
+  std::size_t rowsAtHand() const override;
   RowConditions conditions() override;
   void read(std::size_t column, Variant& value) override;
   const Variant* keptValue(std::size_t column) override;
@@ -97,7 +98,7 @@ class DriverRows final : public RowSource {
   struct Block {
     std::vector<Variant> values = {};
     std::size_t next = 0;          // value, that of the next record
-    std::size_t size = 1;          // of the next block, in records: the first ones don't wait for many others
+    std::size_t size = 4;          // of the next block, in records: the first ones don't wait for many others
     DbErr status = DbErr_NoError;  // of the read behind them
   };
   // The rows from either end of the rowset to the current one: 1 is the first or the last row, 0 stands before or

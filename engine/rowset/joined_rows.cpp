@@ -66,6 +66,7 @@ ColumnFields JoinedRows::columnFields() {
 }
 
 const Variant* JoinedRows::keptValue(std::size_t column) {
+  if (const Variant* const value = columns_[column]->valueAtHand()) return value;
   const RunningCall reading(this);
   return &columns_[column]->valueForHosts();
 }

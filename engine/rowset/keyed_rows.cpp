@@ -279,12 +279,12 @@ KeyedRows::RowNumber KeyedRows::sameKey(RowNumber row) const {
 
 // ---- Looking up ----
 
-bool KeyedRows::findRows(std::span<const KeyValue> key) {
+bool KeyedRows::findRows(std::span<const KeyValue> key, std::size_t more) {
   isFound_ = false;
   asked_.clear();
   if (!knowsKey(key)) return false;
   if (!isComplete_) ++lookUps_;
-  if (!isComplete_ && !(isWorthFetching() && fetchAll())) return false;
+  if (!isComplete_ && !(isWorthFetching(more) && fetchAll())) return false;
   const auto hash = hashOf(key);
   if (!hash) return false;
   hash_ = *hash;

@@ -14,7 +14,7 @@ namespace tv {
 // How many rows may be kept, and when fetching them is tried.
 struct KeyedRowsLimits {
   std::size_t bytes = std::size_t{128} << 20;
-  std::uint32_t lookUps = 1;      // before the first attempt
+  std::uint32_t lookUps = 3;      // before the first attempt
   std::uint32_t rows = 1u << 17;  // that the first attempt reads at most; each further one four times as many
 };
 
@@ -41,7 +41,7 @@ class KeyedRows final : public RowSource {
   bool usesClientBuffer(std::size_t column) const override { return source_->usesClientBuffer(column); }
 
   bool findsRowsByKey() const override { return !usesBuffers_; }
-  bool findRows(std::span<const KeyValue> key) override;
+  bool findRows(std::span<const KeyValue> key, std::size_t more) override;
   void restrictTo(const ParentLink& link) override;
   void forgetRows() override;
   void invalidate() override;
@@ -90,7 +90,9 @@ class KeyedRows final : public RowSource {
 
   // Another attempt reads four times as many rows: it is worth it once the look-ups took as long as that may take.
   using Duration = std::chrono::steady_clock::duration;
-  bool isWorthFetching() const { return lookUps_ > limits_.lookUps && lookUpTime_ >= 4 * attemptTime_; }
+  bool isWorthFetching(std::size_t more) const {
+    return lookUps_ + more > limits_.lookUps && lookUpTime_ >= 4 * attemptTime_;
+  }
 
   std::uint32_t lookUps_ = 0;
   std::uint32_t rowsOfAttempt_;

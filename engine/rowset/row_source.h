@@ -97,7 +97,8 @@ class RowSource {
   // The same when the rows are those with certain values. True: the source has just these rows ready, and the rowset
   // needn't look at them. False: it is to be restricted by criteria.
   virtual bool findsRowsByKey() const { return false; }
-  virtual bool findRows(std::span<const KeyValue>) { return false; }
+  // As many more look-ups are known to come.
+  virtual bool findRows(std::span<const KeyValue>, std::size_t /*more*/) { return false; }
   // Rows that were kept may be out of date.
   virtual void forgetRows() {}
   // The current row is forgotten. The next move is to the first or last row.
@@ -105,8 +106,9 @@ class RowSource {
   // A rowset that isn't open yet, or not any more, opens with a move to the first row. From behind the last row
   // Previous goes to the last one, and from before the first Next to the first.
   virtual Landing move(RowMove move) = 0;
-  // Whether it is known that no row follows the current one.
+  // Whether it is known that no row follows the current one, and how many are known to do so.
   virtual bool isOnLastRow() const { return false; }
+  virtual std::size_t rowsAtHand() const { return 0; }
   virtual RowConditions conditions() { return {}; }
 
   // The value in the current row, as the source has it; an empty one is null.
