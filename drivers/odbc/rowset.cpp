@@ -54,11 +54,20 @@ std::vector<Owned<DbFieldInfo>> Rowset::fetchRowsetFields() {
 
 DbHandle Rowset::bindToField(const DbBindInfo& field) {
   if (field.bindType == DbBindType_ByOrdinal && field.fieldOrdinal - 1 < fieldCount_) return field.fieldOrdinal;
-  std::uint32_t occurrence = std::max(field.occurrence, 1u);
-  for (std::size_t i = 0; field.bindType == DbBindType_ByName && i < fieldCount_; ++i) {
-    if (equalNoCase(columns_[i].name(), textOf(field.fieldName)) && --occurrence == 0) return i + 1;
-  }
-  throw DriverError(noSuchField, u"The result has no field " + std::u16string(textOf(field.fieldName)) + u".");
+  std::u16string name(textOf(field.fieldName));
+  const auto find = [&](std::uint32_t others, bool isExact) -> DbHandle {
+    for (std::size_t i = 0; field.bindType == DbBindType_ByName && i < fieldCount_; ++i) {
+      const std::u16string& own = columns_[i].name();
+      if ((isExact ? own == name : equalNoCase(own, name)) && others-- == 0) return i + 1;
+    }
+    return 0;
+  };
+  for (const bool isExact : {true, false})
+    if (const DbHandle found = find(field.occurrence, isExact)) return found;
+  // A field may be called that itself.
+  if (field.occurrence) name += u'(' + toText(std::int64_t{field.occurrence}) + u')';
+  if (const DbHandle found = find(0, true)) return found;
+  throw DriverError(noSuchField, u"The result has no field " + name + u".");
 }
 
 DbErr Rowset::readRecord(std::uint32_t direction, DbHandle bookmark, bool) {

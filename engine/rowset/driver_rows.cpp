@@ -22,7 +22,7 @@ constexpr std::uint32_t fetchValuesSequentially = 236;
 // The one driver that wants to know the host's buffers before it runs a query.
 constexpr std::u16string_view queryDriver = u"tvdb_query.dll";
 
-// Drivers repeat names; "Amount(2)" asks for the second field named Amount.
+// Drivers repeat names; "Amount(2)" asks for the field behind two others named Amount.
 void setFieldName(DbBindInfo& info, std::u16string_view name) {
   const std::size_t size = name.size();
   if (size > 3 && name[size - 1] == u')' && name[size - 3] == u'(' && name[size - 2] >= u'1' &&

@@ -266,7 +266,7 @@ struct DbBindInfo {
   std::uint32_t fieldOrdinal = 0;  // from 1
   char16_t* fieldName = nullptr;
   std::uint16_t reserved = 0;
-  std::uint32_t occurrence = 0;  // which of several fields of that name, from 1; 0: the first
+  std::uint32_t occurrence = 0;  // how many fields of that name come before it
   void* clientBuffer = nullptr;  // where the host wants the field's values, when it does
   std::uint32_t clientBufferSize = 0;
   std::uint32_t clientBufferType = QEUnknownValue;

@@ -8,6 +8,7 @@
 #include "core/collection.h"
 #include "core/getters.h"
 #include "core/value_types.h"
+#include "core/variants.h"
 #include "drivers/source_under_test.h"
 #include "host_buffers.h"
 #include "session/cqe_session.h"
@@ -71,6 +72,16 @@ TEST_F(HostRowset, HasValuesOfItsFieldsTypesAndNulls) {
     EXPECT_TRUE(ask(column.get(), &IQERowsetColumn::get_IsCurrentValueNull));
   }
   EXPECT_EQ(rowset->MoveNext(), S_FALSE);
+}
+
+TEST_F(HostRowset, HasEachOfSeveralFieldsWithTheSameName) {
+  const std::u16string names[] = {u"a", u"a", u"A", u"a", u"b(2)", u"A"};
+  std::u16string command = u"SELECT 0 AS first";
+  for (std::size_t i = 0; i < std::size(names); ++i)
+    command += u", " + toText(std::int64_t(i + 1)) + u" AS " + quoted(names[i]);
+  const auto rowset = openRowset(command);
+  for (std::size_t i = 0; i <= std::size(names); ++i)
+    EXPECT_EQ(VariantGetInt32(value(rowset, i)), static_cast<std::int32_t>(i));
 }
 
 TEST_F(HostRowset, HasLongValuesWhole) {

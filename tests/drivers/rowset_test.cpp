@@ -267,7 +267,7 @@ TEST_F(DriverRowsets, FieldsByName) {
     return status;
   };
   DbHandle binding = 0;
-  expectNoError(bind(u"A", 2, binding));
+  expectNoError(bind(u"A", 1, binding));
   Variant value;
   expectNoError(driver_->DbReadVariantColumnValue(rowset, binding, QEInt32sValue, 4, value, &error_));
   EXPECT_EQ(show(value), "3:3");
