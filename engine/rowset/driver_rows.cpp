@@ -300,7 +300,7 @@ void DriverRows::useClientBuffers(std::vector<ComPtr<CQEClientBindingInfo>> buff
   // From here on nothing is written to the buffers that were given before; the driver still reads the current row.
   if (isBound_ && !pool_) bindColumns();
   clientBuffers_ = std::move(buffers);
-  if (!clientBuffers_.empty() && !pool_) isBound_ = false;
+  hasNewBuffers_ = isBound_ && !pool_ && !clientBuffers_.empty();
 }
 
 bool DriverRows::usesClientBuffer(std::size_t column) const { return !columns_[column].clientBuffer.empty(); }
@@ -317,7 +317,7 @@ void DriverRows::bindColumns() {
 }
 
 void DriverRows::unbindColumns() {
-  isBound_ = false;
+  isBound_ = hasNewBuffers_ = false;
   boundColumns_.clear();
   for (Column& column : columns_) {
     if (column.binding) dbDll_->DbFreeFieldBinding(std::exchange(column.binding, 0));
@@ -391,7 +391,8 @@ Landing DriverRows::moveToEnd(RowMove end) {
   if (state() == QERowsetOpen && !toFirst) prepareReading();
   if (state_ == QERowsetOpening) return Landing::Pending;
   const std::optional<std::int64_t> place = toFirst ? place_.fromFirst : place_.fromLast;
-  if (place == 1) return Landing::SameRow;
+  const bool isToReadAgain = hasNewBuffers_ && (toFirst || canRewind_);
+  if (place == 1 && !isToReadAgain) return Landing::SameRow;
   if (place != 0 || state_ != QERowsetOpen) restart(toFirst);
   return forSchemaOnly_ || state_ == QERowsetOpening ? Landing::Pending : step(toFirst);
 }
@@ -442,6 +443,10 @@ Landing DriverRows::step(bool forward) {
 }
 
 DbErr DriverRows::readRecord(DbReadDirection direction, DbHandle bookmark, bool isFirstRead) {
+  if (hasNewBuffers_) {
+    bindColumns();
+    readsBlocks_ = canReadBlocks();
+  }
   if (pool_) return readRecordAhead();
   if (readsBlocks_) return readRecordOfBlock(direction, isFirstRead);
   const auto read = [&] {
@@ -618,7 +623,7 @@ std::int32_t DriverRows::bookmark() {
 Landing DriverRows::moveToBookmark(std::int32_t bookmark) {
   if (bookmark < 0 || static_cast<std::size_t>(bookmark) >= bookmarks_.size())
     throw QEException(ReportError(session(), E_INVALIDARG));
-  if (bookmark == currentBookmark_) return Landing::SameRow;
+  if (bookmark == currentBookmark_ && !hasNewBuffers_) return Landing::SameRow;
   prepareReading();
   forgetValues();
   place_ = {};

@@ -168,7 +168,8 @@ class DriverRows final : public RowSource {
   std::vector<Column> columns_;  // as hosts see them
   std::vector<FieldDescription> ownFields_;
   std::vector<ComPtr<CQEClientBindingInfo>> clientBuffers_;
-  bool isBound_ = false;                          // all columns, and as the client buffers want it
+  bool isBound_ = false;                          // all columns
+  bool hasNewBuffers_ = false;                    // to which the next read is the first to write
   std::vector<DbDll::BoundColumn> boundColumns_;  // in the order of reading
   std::unique_ptr<DbRecordPool> pool_;
   bool goesForwardOnly_ = false;

@@ -506,6 +506,27 @@ TEST_F(ClientBuffers, GetEachRowUntilTheyAreTakenBack) {
   }
 }
 
+TEST_F(ClientBuffers, StartWithTheNextMoveWhereverItLeads) {
+  for (const auto& rowset : {command(), query()}) {
+    rowset->MoveFirst();
+    Buffers buffers;
+    bind(*rowset, buffers);
+    Variant bookmark;
+    EXPECT_EQ(rowset->get_Bookmark(&bookmark), S_OK);
+    EXPECT_EQ(currentRow(rowset.get()), (Texts{u"1", u"first", u"Ada"}));
+    EXPECT_EQ(buffers.id, -1);
+    EXPECT_EQ(rowset->put_Bookmark(bookmark), S_OK);
+    EXPECT_EQ(buffers.id, 1);
+
+    rowset->MoveFirst();
+    Buffers others;
+    bind(*rowset, others);
+    EXPECT_EQ(rowset->MoveFirst(), S_OK);
+    EXPECT_EQ(others.id, 1);
+    EXPECT_EQ(currentRow(rowset.get()), (Texts{u"1", u"first", u"Ada"}));
+  }
+}
+
 TEST_F(ClientBuffers, MustBeBuffers) {
   const auto rowset = command();
   std::int32_t id = 7;
