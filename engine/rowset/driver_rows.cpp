@@ -295,7 +295,7 @@ std::size_t DriverRows::columnAt(std::size_t readingPosition) const {
 }
 
 void DriverRows::useClientBuffers(std::vector<ComPtr<CQEClientBindingInfo>> buffers) {
-  if (buffers == clientBuffers_) return;
+  if (buffers.empty() && clientBuffers_.empty()) return;
   clientBuffers_.clear();
   // From here on nothing is written to the buffers that were given before; the driver still reads the current row.
   if (isBound_ && !pool_) bindColumns();

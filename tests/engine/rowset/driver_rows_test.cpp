@@ -527,6 +527,21 @@ TEST_F(ClientBuffers, StartWithTheNextMoveWhereverItLeads) {
   }
 }
 
+TEST_F(ClientBuffers, MayMove) {
+  const auto rowset = command();
+  std::int32_t ids[] = {-1, -1};
+  const HostBuffer bound{u"Orders.Id", &ids[0], sizeof ids[0]};
+  const Variant bindings = bindingsOf(*session, {&bound, 1});
+  rowset->SetupClientBindingInfo(bindings);
+  rowset->MoveFirst();
+  const auto binding = tv::query<IQEClientBindingInfo>(VariantGetInterface(ArrayAccess<VARIANT>(bindings.parray)[0]));
+  binding->put_BufLocation(reinterpret_cast<std::int64_t>(&ids[1]));
+  rowset->SetupClientBindingInfo(bindings);
+  rowset->MoveNext();
+  EXPECT_EQ(ids[0], 1);
+  EXPECT_EQ(ids[1], 2);
+}
+
 TEST_F(ClientBuffers, MustBeBuffers) {
   const auto rowset = command();
   std::int32_t id = 7;
