@@ -73,6 +73,12 @@ const Variant* JoinedRows::keptValue(std::size_t column) {
 
 void JoinedRows::useClientBuffers(std::vector<ComPtr<CQEClientBindingInfo>> buffers) {
   clientBuffers_ = std::move(buffers);
+  // New ones come with the next move to the first row, but the host may free the earlier ones now.
+  for (const auto& rowset : rowsets_) rowset->useClientBuffers({});
+}
+
+bool JoinedRows::usesClientBuffer(std::size_t column) const {
+  return ask(columns_[column], &IQERowsetColumn::get_UsingClientBindingInfo, VARIANT_FALSE) != VARIANT_FALSE;
 }
 
 ComPtr<IQEParameterValues> JoinedRows::parameterOutputValues() {

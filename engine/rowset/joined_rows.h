@@ -20,6 +20,7 @@ class JoinedRows final : public RowSource {
 
   ColumnFields columnFields() override;
   void useClientBuffers(std::vector<ComPtr<CQEClientBindingInfo>> buffers) override;
+  bool usesClientBuffer(std::size_t column) const override;
 
   Landing move(RowMove move) override;
   RowConditions conditions() override { return conditions_; }

@@ -1,6 +1,7 @@
 // What hosts get to see of a source's rows.
 
 #include <tvplatform/text.h>
+#include <tvqe/query.h>
 
 #include <array>
 #include <cstring>
@@ -18,12 +19,14 @@ namespace {
 
 class HostRowset : public SourceUnderTest {
  protected:
-  HostRowset() {
-    session_->CreateConnection(hostConnection_.put());
-    hostConnection_->put_DatabaseDLL(Bstr(u"tvdb_odbc.dll").get());
-    ask(hostConnection_.get(), &IQEConnection::get_LogonProperties)
+  ComPtr<IQEConnection> connect() {
+    ComPtr<IQEConnection> connection;
+    session_->CreateConnection(connection.put());
+    connection->put_DatabaseDLL(Bstr(u"tvdb_odbc.dll").get());
+    ask(connection.get(), &IQEConnection::get_LogonProperties)
         ->FromString(Bstr(u"Connection String=" + connectionString()).get());
-    EXPECT_EQ(hostConnection_->Open(QEOpenConnection_Default), S_OK);
+    EXPECT_EQ(connection->Open(QEOpenConnection_Default), S_OK);
+    return connection;
   }
 
   ComPtr<IQERowset> openRowset(const std::u16string& command) {
@@ -40,7 +43,7 @@ class HostRowset : public SourceUnderTest {
   }
 
   const ComPtr<CQESession> session_ = make<CQESession>();
-  ComPtr<IQEConnection> hostConnection_;
+  const ComPtr<IQEConnection> hostConnection_ = connect();
 };
 
 TEST_F(HostRowset, HasValuesOfItsFieldsTypesAndNulls) {
@@ -234,6 +237,52 @@ TEST_F(HostBuffers, FollowEveryMoveUntilTheyAreTakenBack) {
   EXPECT_EQ(rowset->MoveNext(), S_OK);
   EXPECT_EQ(view(value(rowset, 1).bstrVal), u"three");
   EXPECT_EQ(buffers_[1].front(), std::byte{7});
+}
+
+// Two tables of numbered rows, whose second columns link them over two connections.
+struct JoinedHostBuffers : HostBuffers {
+  ComPtr<IQERowset> join(const std::u16string& type, const std::vector<std::u16string>& values) {
+    const std::u16string tables[] = {u"host_left", u"host_right"};
+    const ComPtr<IQEConnection> connections[] = {hostConnection_, otherConnection_};
+    ComPtr<IQEQueryInfo> query;
+    session_->CreateQueryInfo(query.put());
+    ComPtr<IQEField> keys[2];
+    buffers_.assign(4, {});
+    std::vector<HostBuffer> bound;
+    for (std::size_t i = 0; i < 2; ++i) {
+      makeRows(tables[i], type, values);
+      ComPtr<IQETable> table;
+      ask(connections[i].get(), &IQEConnection::get_Tables)->get_Item(Variant(tables[i]), table.put());
+      for (const char16_t* field : {u"c0", u"c1"}) {
+        ask(table.get(), &IQETable::get_Fields)->get_Item(Variant(field), keys[i].put());
+        ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(keys[i].get());
+        bound.push_back({tables[i] + u'.' + field, buffers_[bound.size()].data(), size});
+      }
+    }
+    ComPtr<IQELink> link;
+    session_->CreateLink(link.put());
+    link->put_FromField(keys[0].get());
+    link->put_ToField(keys[1].get());
+    ask(query.get(), &IQEQueryInfo::get_Links)->Add(link.get());
+    ComPtr<IQERowset> rowset;
+    query->OpenRowsetWithBindingInfo(bindingsOf(*session_, bound), QEOpenRowset_CreateComposite, rowset.put());
+    return rowset;
+  }
+
+  const ComPtr<IQEConnection> otherConnection_ = connect();
+};
+
+TEST_F(JoinedHostBuffers, AreKnownToTheColumnsAndLeftAloneWhenTakenBack) {
+  const auto rowset = join(u"INTEGER", {u"1", u"2", u"3"});
+  ASSERT_TRUE(rowset);
+  for (const auto& column : columnsOf(rowset))
+    EXPECT_TRUE(ask(column.get(), &IQERowsetColumn::get_UsingClientBindingInfo));
+  for (std::size_t i = 0; i < 4; ++i) EXPECT_EQ(held<std::int32_t>(i), 1);
+  EXPECT_EQ(rowset->SetupClientBindingInfo(Variant()), S_OK);
+  for (auto& buffer : buffers_) buffer.fill(std::byte{7});
+  EXPECT_EQ(rowset->MoveNext(), S_OK);
+  EXPECT_EQ(VariantGetInt32(value(rowset, 2)), 2);
+  for (const auto& buffer : buffers_) EXPECT_EQ(buffer.front(), std::byte{7});
 }
 
 // SQLite has values of any type and length in every column.
