@@ -531,6 +531,13 @@ DbErr DriverRows::readIntoClientBuffers(DbReadDirection direction, DbHandle book
   return status;
 }
 
+// Buffers have floating numbers only nearly as they were, and no fractions of seconds. But a value may link rows or
+// select them.
+bool DriverRows::isExactInBuffer(const Column& column) const {
+  const bool mayDiffer = column.type == QENumberValue || column.type == QETimeValue || column.type == QEDatetimeValue;
+  return !mayDiffer || !dbDll_->hasEntryPoint(&DriverExports::DbReadVariantColumnValue);
+}
+
 // What the driver wrote there, read no further than the buffer goes.
 void DriverRows::readClientBuffer(const Column& column, Variant& value) const {
   if (column.isNull) return;
@@ -562,7 +569,7 @@ DbErr DriverRows::readWantedValues() {
 void DriverRows::read(std::size_t position, Variant& value) {
   Column& column = columns_[position];
   column.wasRequested = true;
-  if (!column.clientBuffer.empty()) return readClientBuffer(column, value);
+  if (!column.clientBuffer.empty() && isExactInBuffer(column)) return readClientBuffer(column, value);
   if (!record_.empty()) {
     value = std::move(record_[column.place]);
     return;

@@ -146,6 +146,7 @@ class DriverRows final : public RowSource {
   DbErr readRecordAhead();
   DbErr readRecordOfBlock(DbReadDirection direction, bool isFirstRead);
   DbErr readIntoClientBuffers(DbReadDirection direction, DbHandle bookmark, bool isFirstRead);
+  bool isExactInBuffer(const Column& column) const;
   void readClientBuffer(const Column& column, Variant& value) const;
   DbErr readWantedValues();
   void forgetValues();

@@ -242,7 +242,8 @@ TEST_F(HostBuffers, FollowEveryMoveUntilTheyAreTakenBack) {
 // Two tables of numbered rows, whose second columns link them over two connections.
 struct JoinedHostBuffers : HostBuffers {
   ComPtr<IQERowset> join(const std::u16string& type, const std::vector<std::u16string>& values) {
-    const std::u16string tables[] = {u"host_left", u"host_right"};
+    const std::u16string number = toText(++joins_);
+    const std::u16string tables[] = {u"host_left" + number, u"host_right" + number};
     const ComPtr<IQEConnection> connections[] = {hostConnection_, otherConnection_};
     ComPtr<IQEQueryInfo> query;
     session_->CreateQueryInfo(query.put());
@@ -270,6 +271,7 @@ struct JoinedHostBuffers : HostBuffers {
   }
 
   const ComPtr<IQEConnection> otherConnection_ = connect();
+  std::int64_t joins_ = 0;
 };
 
 TEST_F(JoinedHostBuffers, AreKnownToTheColumnsAndLeftAloneWhenTakenBack) {
@@ -283,6 +285,23 @@ TEST_F(JoinedHostBuffers, AreKnownToTheColumnsAndLeftAloneWhenTakenBack) {
   EXPECT_EQ(rowset->MoveNext(), S_OK);
   EXPECT_EQ(VariantGetInt32(value(rowset, 2)), 2);
   for (const auto& buffer : buffers_) EXPECT_EQ(buffer.front(), std::byte{7});
+}
+
+TEST_F(JoinedHostBuffers, LoseNoRowWhoseKeyTheyHoldNearly) {
+  const std::pair<std::u16string, std::vector<std::u16string>> cases[] = {
+      {u"DOUBLE PRECISION", {u"0.007", u"0.013", u"0.57"}},
+      {isMariaDb() ? u"DATETIME(3)" : u"TIMESTAMP",
+       {u"'2026-12-31 10:00:00.500'", u"'2026-12-31 10:00:00.750'", u"'2026-12-31 10:00:01'"}}};
+  for (const auto& [type, keys] : cases) {
+    SCOPED_TRACE(toUtf8(type));
+    const auto rowset = join(type, keys);
+    ASSERT_TRUE(rowset);
+    for (std::int32_t row = 1; row <= 3; ++row) {
+      EXPECT_EQ(held<std::int32_t>(0), row);
+      EXPECT_EQ(held<std::int32_t>(2), row);
+      EXPECT_EQ(rowset->MoveNext(), row < 3 ? S_OK : S_FALSE);
+    }
+  }
 }
 
 // SQLite has values of any type and length in every column.
