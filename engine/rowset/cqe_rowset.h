@@ -137,6 +137,7 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
     state_ = QERowsetClosed;
     tell(&_IQERowsetEvents::Closed, this, status);
   }
+  std::u16string_view rowsetName() const override { return description_.name; }
 
   // A source may wait for its driver while the host goes on working. What the host then asks of this rowset must not
   // reach the source in the middle of its work. Only while it tells of an event may it be asked.

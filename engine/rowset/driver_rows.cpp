@@ -332,10 +332,13 @@ void DriverRows::bindColumn(Column& column, std::uint32_t ordinal) {
     info->fieldOrdinal = 0;
     setFieldName(*info, column.name);
   }
+  const std::u16string rowsetName(listener_ ? listener_->rowsetName() : u"");
   const auto matches = [&](const ComPtr<CQEClientBindingInfo>& buffer) {
     const std::u16string& name = buffer->buffer().fieldName;
-    return column.fullName.empty() ? name.ends_with(u"." + column.name) || name == column.name
-                                   : name == column.fullName;
+    if (!column.fullName.empty()) return name == column.fullName;
+    // A command's table is called like the rowset. Without a name it answers to any.
+    return name == column.name ||
+           (rowsetName.empty() ? name.ends_with(u'.' + column.name) : name == rowsetName + u'.' + column.name);
   };
   const auto buffer = std::ranges::find_if(clientBuffers_, matches);
   if (buffer != clientBuffers_.end()) setClientBuffer(*info, (*buffer)->buffer());

@@ -53,6 +53,7 @@ class RowSourceListener {
   virtual void openComplete(QEEventStatusEnum status) = 0;
   virtual void willClose() = 0;
   virtual void closed(QEEventStatusEnum status) = 0;
+  virtual std::u16string_view rowsetName() const = 0;
 
  protected:
   ~RowSourceListener() = default;

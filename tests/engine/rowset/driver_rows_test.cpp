@@ -542,6 +542,18 @@ TEST_F(ClientBuffers, MayMove) {
   EXPECT_EQ(ids[1], 2);
 }
 
+// A host may give all rowsets of a report the same ones.
+TEST_F(ClientBuffers, OfOtherRowsetsStayAsTheyAre) {
+  const auto rowset = command();
+  rowset->put_Name(Bstr(u"Late").get());
+  std::int32_t ids[] = {-1, -1};
+  const HostBuffer bound[] = {{u"Orders.Id", &ids[0], sizeof ids[0]}, {u"Late.Id", &ids[1], sizeof ids[1]}};
+  rowset->SetupClientBindingInfo(bindingsOf(*session, bound));
+  rowset->MoveFirst();
+  EXPECT_EQ(ids[0], -1);
+  EXPECT_EQ(ids[1], 1);
+}
+
 TEST_F(ClientBuffers, MustBeBuffers) {
   const auto rowset = command();
   std::int32_t id = 7;
