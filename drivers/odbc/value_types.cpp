@@ -36,22 +36,28 @@ constexpr TypeMapping typeMappings[] = {
 };
 constexpr TypeMapping anyText = {SQL_VARCHAR, QEStringValue, QEStringValue};
 
-// Drivers call a type that they don't know a text, though its name says more, and SQLite's calls whole
+// Drivers call a type that they don't know a text, or bytes, though its name says more, and SQLite's calls whole
 // numbers of any length floating ones.
 struct NamedType {
   std::u16string_view prefix;
   SQLSMALLINT type;
+  std::int64_t size = 0;  // when the source doesn't tell it
 };
-constexpr NamedType namedTypes[] = {{u"bool", SQL_BIT}, {u"decimal", SQL_DECIMAL}, {u"numeric", SQL_DECIMAL}};
+constexpr NamedType namedTypes[] = {{u"bool", SQL_BIT},      {u"decimal", SQL_DECIMAL}, {u"numeric", SQL_DECIMAL},
+                                    {u"uuid", SQL_CHAR, 36}, {u"inet6", SQL_CHAR, 39},  {u"inet4", SQL_CHAR, 15}};
+
+const NamedType* namedTypeOf(const SourceType& source) {
+  constexpr SQLSMALLINT vagueTypes[] = {SQL_VARCHAR, SQL_WVARCHAR, SQL_DOUBLE, SQL_LONGVARBINARY};
+  if (std::ranges::find(vagueTypes, source.type) == std::end(vagueTypes)) return nullptr;
+  const std::u16string name = toLower(source.name);
+  const auto named =
+      std::ranges::find_if(namedTypes, [&](const auto& known) { return name.starts_with(known.prefix); });
+  return named == std::end(namedTypes) ? nullptr : named;
+}
 
 const TypeMapping& mappingOf(const SourceType& source) {
-  SQLSMALLINT type = source.type;
-  if (type == SQL_VARCHAR || type == SQL_WVARCHAR || type == SQL_DOUBLE) {
-    const std::u16string name = toLower(source.name);
-    const auto named =
-        std::ranges::find_if(namedTypes, [&](const auto& known) { return name.starts_with(known.prefix); });
-    if (named != std::end(namedTypes)) type = named->type;
-  }
+  const NamedType* const named = namedTypeOf(source);
+  const SQLSMALLINT type = named ? named->type : source.type;
   const auto found = std::ranges::find(typeMappings, type, &TypeMapping::type);
   return found == std::end(typeMappings) ? anyText : *found;
 }
@@ -66,7 +72,9 @@ QEValueTypeEnum valueTypeOf(const SourceType& type) {
 std::uint32_t fieldSizeOf(const SourceType& type) {
   const QEValueTypeEnum valueType = valueTypeOf(type);
   const std::size_t bytes = valueType == QEBlobValue ? 0 : DbGetValueTypeSize(valueType);
-  return static_cast<std::uint32_t>(bytes ? bytes : std::clamp<std::int64_t>(type.size, 0, INT32_MAX));
+  if (bytes) return static_cast<std::uint32_t>(bytes);
+  const NamedType* const named = type.size == 0 ? namedTypeOf(type) : nullptr;
+  return static_cast<std::uint32_t>(std::clamp<std::int64_t>(named ? named->size : type.size, 0, INT32_MAX));
 }
 
 bool isDateOrTime(std::uint32_t type) { return type == QEDateValue || type == QETimeValue || type == QEDatetimeValue; }

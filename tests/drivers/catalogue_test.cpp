@@ -89,6 +89,16 @@ TEST_F(DriverCatalogue, DescribesFields) {
   EXPECT_EQ(fields[0]->valueType, isSqlite() ? QEInt64sValue : QEInt32sValue);
 }
 
+// Drivers know such types as texts or as bytes, and not always their size.
+TEST_F(DriverCatalogue, DescribesUuidsAsTexts) {
+  makeTable(u"documents", u"id UUID");
+  std::vector<Owned<DbFieldInfo>> fields;
+  expectNoError(driver_->DbFetchTableFields(connection_, *table(u"documents"), 0, nullptr, nullptr, fields, &error_));
+  ASSERT_EQ(fields.size(), 1u);
+  EXPECT_EQ(fields[0]->valueType, QEStringValue);
+  EXPECT_GE(fields[0]->fieldSize, 36u);
+}
+
 TEST_F(DriverCatalogue, ListsIndexesWithTheirColumns) {
   std::vector<Owned<DbIndexInfo>> indexes;
   expectNoError(driver_->DbFetchTableIndexes(connection_, *table(u"customers"), indexes, &error_));
