@@ -193,7 +193,9 @@ std::optional<DbDateTime> parseDateTime(std::string_view text) {
 }
 
 void setParsed(VARIANT& value, std::string_view text, std::uint32_t valueType) {
-  if (!parseInto(value, text, valueType)) setText(value, text);
+  if (parseInto(value, text, valueType)) return;
+  setText(value, text);
+  if (valueType == QEBooleanValue) convertTo(value, valueType);  // from "true", as SQLite may keep it
 }
 
 void convertTo(VARIANT& value, std::uint32_t valueType) {

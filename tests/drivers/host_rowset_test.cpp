@@ -173,7 +173,7 @@ TEST_F(HostBuffers, HaveTheValuesThatColumnsHave) {
       {u"DATE", {u"'2026-12-31'", u"'1850-02-03'", u"'9999-12-31'", u"'1582-10-15'"}},
       {u"TIME", {u"'00:00:00'", u"'23:59:59'"}},
       {isMariaDb() ? u"DATETIME" : u"TIMESTAMP", {u"'2026-12-31 23:59:59'", u"'1850-02-03 06:00:00'"}},
-      {u"BOOLEAN", {u"true", u"false"}},
+      {u"BOOLEAN", {u"true", u"false", isSqlite() ? u"'true'" : u"true"}},
       {u"VARCHAR(32)", {u"'too long for the buffer, if it comes'"}, false},
       {isMariaDb() ? u"LONGTEXT" : u"TEXT", {u"'memo'"}, false},
       {blobType(), {blob(u"00ff7f")}, false},
