@@ -529,15 +529,16 @@ DbErr DriverRows::readIntoClientBuffers(DbReadDirection direction, DbHandle book
   for (std::size_t i = 0; i < count; ++i) {
     Column& column = columns_[columnAt(i)];
     column.isNull = status != DbErr_NoError || row.nulls[i] != 0;
-    column.returnedType = row.returnedTypes[i];
+    column.returnedType = status == DbErr_NoError ? row.returnedTypes[i] : QEUnknownValue;
   }
   return status;
 }
 
 // Buffers have floating numbers only nearly as they were, and no fractions of seconds. But a value may link rows or
-// select them.
+// select them. After a move that failed they have nothing, though the driver may stand on a row.
 bool DriverRows::isExactInBuffer(const Column& column) const {
-  const bool mayDiffer = column.type == QENumberValue || column.type == QETimeValue || column.type == QEDatetimeValue;
+  const bool mayDiffer = column.type == QENumberValue || column.type == QETimeValue || column.type == QEDatetimeValue ||
+                         column.returnedType == QEUnknownValue;
   return !mayDiffer || !dbDll_->hasEntryPoint(&DriverExports::DbReadVariantColumnValue);
 }
 

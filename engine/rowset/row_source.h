@@ -81,7 +81,7 @@ class RowSource {
 
   // Asked for once they are there: a command's columns are known when it has run.
   virtual ColumnFields columnFields() = 0;
-  // Has the source write values into the host's memory from the next open on.
+  // Has the source write values into the host's memory from the next move on.
   virtual void useClientBuffers(std::vector<ComPtr<CQEClientBindingInfo>>) {}
   virtual bool usesClientBuffer(std::size_t) const { return false; }
 

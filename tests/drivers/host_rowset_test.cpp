@@ -328,6 +328,8 @@ TEST_F(HostBuffers, TellOfValuesThatTheyCantHold) {
     ASSERT_EQ(GetErrorInfo(0, error.put()), S_OK);
     error->GetDescription(text.put());
     EXPECT_NE(text.str().find(u"The field c1 "), std::u16string::npos) << toUtf8(text.str());
+    EXPECT_EQ(VariantGetInt32(HostRowset::value(rowset, 0)), 2);
+    EXPECT_NE(HostRowset::value(rowset, 1).vt, VT_EMPTY);
     EXPECT_EQ(rowset->MoveNext(), S_OK);
     EXPECT_EQ(held<std::int64_t>(0), 3);
     EXPECT_EQ(rowset->MoveNext(), S_FALSE);
