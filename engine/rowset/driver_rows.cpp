@@ -597,18 +597,24 @@ const Variant* DriverRows::keptValue(std::size_t position) {
 
 std::size_t DriverRows::readRows(std::span<const std::size_t> columns, std::size_t maximum,
                                  std::vector<Variant>& values) {
-  const bool isBlockUsedUp = block_.next == block_.values.size() && block_.status == DbErr_NoError;
-  if (!readsBlocks_ || !isBlockUsedUp || place_.fromLast == 0) return RowSource::readRows(columns, maximum, values);
+  const std::size_t atHand = readsBlocks_ ? std::min(rowsAtHand(), maximum) : maximum;
+  const std::size_t first = RowSource::readRows(columns, atHand, values);
+  if (first == maximum || !readsBlocks_) return first;
+  // The end, or a failure, that the block has read already.
+  if (block_.status != DbErr_NoError || place_.fromLast == 0)
+    return first + RowSource::readRows(columns, maximum - first, values);
+
   forgetValues();
   std::vector<DbDll::BoundColumn> bound;
   for (const std::size_t column : columns) bound.push_back(columns_[column].bound());
-  const std::size_t first = values.size();
-  const DbErr status = dbDll_->readRecords(rowset_.get(), DbRead_Next, false, bound, maximum, values, &readError_);
+  const std::size_t known = values.size();
+  const DbErr status =
+      dbDll_->readRecords(rowset_.get(), DbRead_Next, false, bound, maximum - first, values, &readError_);
   if (status == DbErr_NoMoreRecords) place_ = behindLast;
   else if (status != DbErr_NoError) failRead(status);
-  const std::size_t count = (values.size() - first) / columns.size();
+  const std::size_t count = (values.size() - known) / columns.size();
   if (place_.fromFirst) *place_.fromFirst += static_cast<std::int64_t>(count);
-  return count;
+  return first + count;
 }
 
 void DriverRows::forgetValues() {
