@@ -69,6 +69,12 @@ bool parseNumber(VARIANT& value, std::string_view text) {
 
 // A number that no decimal can be becomes a floating one.
 bool parseDecimal(VARIANT& value, std::string_view text) {
+  std::int64_t number = 0;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+  if (error == std::errc{} && end == text.data() + text.size()) {
+    setInteger(value, number);
+    return true;
+  }
   if (setShortDecimal(value, text)) return true;
   if (!parseDouble(text)) return false;
   Variant converted{Bstr(fromUtf8(text))};
@@ -115,11 +121,15 @@ void setText(VARIANT& value, std::u16string_view text) {
 }
 
 void setText(VARIANT& value, std::string_view utf8) {
-  const bool isAscii = std::ranges::all_of(utf8, [](char character) { return character >= 0; });
-  if (!isAscii) return setText(value, fromUtf8(utf8));
   Bstr text = Bstr::take(SysAllocStringLen(nullptr, static_cast<std::uint32_t>(utf8.size())));
   if (!text.get()) throw std::bad_alloc();
-  std::ranges::copy(utf8, text.get());
+  // Most texts are ASCII. Whether this one is shows while it is copied.
+  unsigned char all = 0;
+  std::ranges::transform(utf8, text.get(), [&](unsigned char character) {
+    all |= character;
+    return char16_t{character};
+  });
+  if (all >= 0x80) return setText(value, fromUtf8(utf8));
   value.bstrVal = text.detach();
   value.vt = VT_BSTR;
 }
