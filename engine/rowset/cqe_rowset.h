@@ -132,7 +132,10 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   void cleanUp() override;
 
   void openComplete(QEEventStatusEnum status) override { tell(&_IQERowsetEvents::OpenComplete, this, status); }
-  void willClose() override { tell(&_IQERowsetEvents::WillClose, this); }
+  void willClose() override {
+    tell(&_IQERowsetEvents::WillClose, this);
+    forgetKeptValues();  // that sinks have read
+  }
   void closed(QEEventStatusEnum status) override {
     state_ = QERowsetClosed;
     tell(&_IQERowsetEvents::Closed, this, status);

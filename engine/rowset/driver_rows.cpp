@@ -402,9 +402,9 @@ Landing DriverRows::moveToEnd(RowMove end) {
 
 // Back to an end of the driver's rowset if it can, else by running the query again.
 void DriverRows::restart(bool toFirst) {
-  forgetValues();
-  block_ = {};
   if (rowset_ && canRewind_ && !pool_) {
+    forgetValues();
+    block_ = {};
     selectRows();
     const DbRangeInfoNode* filter = query_.usesDefinition() ? query_.definition->recordSelection : nullptr;
     dbDll_->DbUpdateFilter(rowset_.get(), filter);

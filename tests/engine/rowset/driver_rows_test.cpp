@@ -413,6 +413,22 @@ TEST_P(DriverKindTest, TellsOfAFailureBehindTheGoodRows) {
   EXPECT_EQ(read(rowset.get()), Numbers(all));
 }
 
+TEST_P(DriverKindTest, LetsSinksReadTheRowUntilItCloses) {
+  const auto rowset = query();
+  const auto sink = listenTo(rowset.get());
+  ASSERT_EQ(rowset->MoveFirst(), S_OK);
+  ASSERT_EQ(rowset->MoveNext(), S_OK);
+  std::vector<Texts> rows;
+  sink->onEvent = [&](const std::string& event) {
+    if (event == "WillClose") rows.push_back(currentRow(rowset.get()));
+    if (event == "Closed") currentRow(rowset.get());  // there is none, and nothing of the old one
+  };
+  EXPECT_EQ(rowset->MoveFirst(), S_OK);  // runs the query again
+  EXPECT_EQ(rowset->Close(), S_OK);
+  EXPECT_EQ(rows, (std::vector<Texts>{{u"2", u"-", u"Bob"}, {u"1", u"first", u"Ada"}}));
+  sink->onEvent = {};
+}
+
 INSTANTIATE_TEST_SUITE_P(Drivers, DriverKindTest,
                          testing::Values(DriverKind{false, 0}, DriverKind{false, 1}, DriverKind{false, 30},
                                          DriverKind{true, 0}, DriverKind{true, 1}, DriverKind{true, 30}));
