@@ -122,7 +122,8 @@ CQERowsetColumn* CQERowset::findColumn(CQERowset* rowset, IUnknown* field) {
 ParentLinks::Fields CQERowset::linkedFields() {
   return {
       .outerValue = [=, this](IUnknown* field) -> std::optional<Variant> {
-        CQERowsetColumn* const column = findColumn(parentRowset().get(), field);
+        // The host may let go of the parent while its value is read.
+        const ComPtr<CQERowsetColumn> column(findColumn(parentRowset().get(), field));
         return column ? std::optional(column->valueForHosts()) : std::nullopt;
       },
       .find =

@@ -80,6 +80,16 @@ TEST_F(RowsetHierarchy, FieldsAreLookedForUpwards) {
   EXPECT_EQ(all(child.get()), (Values{2, 8}));
 }
 
+TEST_F(RowsetHierarchy, HostMayLetGoOfAParentWhoseValueIsRead) {
+  auto parentData = numbers({2});
+  auto childData = numbers({1, 2});
+  auto parent = rowsetOf(parentData);
+  const auto child = rowsetOf(childData);
+  parent->AttachChildRowset(child.get(), link(field(parent.get()), QEEqualLink, field(child.get())).get());
+  parentData.whileMoving = [&](RowSourceListener&) { parent.reset(); };
+  EXPECT_EQ(all(child.get()), Values{2});
+}
+
 TEST_F(RowsetHierarchy, NullMatchesNothing) {
   auto parentData = numbers({1});
   parentData.fields.push_back({.name = u"M", .type = QEInt32sValue});
