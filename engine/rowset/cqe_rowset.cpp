@@ -94,7 +94,8 @@ HRESULT CQERowset::Close() {
     forgetKeptValues();
     callSource([&] { source_->close(); });
     if (!children_) return;
-    for (const auto& child : itemsOf<IQERowset>(children_.get())) ThrowIfFailed(child->Close());
+    for (const auto& child : itemsOf<IQERowset>(children_.get()))
+      if (ask(child.get(), &IQERowset::get_State, QERowsetClosed) != QERowsetClosed) ThrowIfFailed(child->Close());
   });
 }
 

@@ -15,7 +15,9 @@ class JoinedRows final : public RowSource {
   ~JoinedRows() override;
 
   QERowsetStateEnum state() override { return rowsets_[0]->state(); }
-  void close() override { ThrowIfFailed(rowsets_[0]->Close()); }
+  void close() override {
+    if (state() != QERowsetClosed) ThrowIfFailed(rowsets_[0]->Close());
+  }
   bool cancel() override { return true; }  // there is nothing of its own to cancel
 
   ColumnFields columnFields() override;

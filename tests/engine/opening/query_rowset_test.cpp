@@ -83,6 +83,19 @@ TEST_F(QueryRowsets, MayBeEmpty) {
   EXPECT_EQ(info->OpenRowset(QEOpenRowset_Default, nullptr), E_POINTER);
 }
 
+TEST_F(QueryRowsets, CloseWhenPartsOfThemHaveNeverOpened) {
+  require({field(u"None", u"n"), field(u"Child", u"c")});
+  link(field(u"None", u"r"), field(u"Child", u"r"));
+  for (const QEOpenRowsetOptionEnum options : {QEOpenRowset_Default, QEOpenRowset_CreateComposite}) {
+    ASSERT_EQ(open(options), S_OK);
+    EXPECT_EQ(rowset->Close(), S_OK);
+  }
+  // Then it tells why.
+  driver->failures.insert({"execution", DriverError(1000, u"Out of order.")});
+  EXPECT_TRUE(FAILED(open(QEOpenRowset_CreateComposite)));
+  EXPECT_EQ(errorText(), u"Out of order.");
+}
+
 TEST_F(QueryRowsets, ReadTablesWithCommands) {
   const auto table = makeTable(u"Command", QETableType_RowsetTable);
   table->put_RowsetCommandText(Bstr(u"{?p}").get());
