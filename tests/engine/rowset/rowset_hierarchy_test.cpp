@@ -80,6 +80,19 @@ TEST_F(RowsetHierarchy, FieldsAreLookedForUpwards) {
   EXPECT_EQ(all(child.get()), (Values{2, 8}));
 }
 
+TEST_F(RowsetHierarchy, FractionEqualsNoWholeNumber) {
+  auto parentData = numbers({});
+  parentData.fields[0].type = QENumberValue;
+  parentData.rows = {{Variant(0.5)}, {Variant(1.5)}, {Variant(2.0)}};
+  auto childData = numbers({0, 1, 2});
+  const auto parent = rowsetOf(parentData);
+  const auto child = rowsetOf(childData);
+  parent->AttachChildRowset(child.get(), link(field(parent.get()), QEEqualLink, field(child.get())).get());
+  std::vector<Values> rows;
+  for (HRESULT moved = parent->MoveFirst(); moved == S_OK; moved = parent->MoveNext()) rows.push_back(all(child.get()));
+  EXPECT_EQ(rows, (std::vector<Values>{{}, {}, {2}}));
+}
+
 TEST_F(RowsetHierarchy, HostMayLetGoOfAParentWhoseValueIsRead) {
   auto parentData = numbers({2});
   auto childData = numbers({1, 2});
