@@ -170,6 +170,26 @@ TEST_F(RoundTrip, GivenNumbersFindTheirRows) {
   }
 }
 
+TEST_F(RoundTrip, WholeNumbersAreComparedWithAnyOthers) {
+  makeTable(u"wholes", u"id INTEGER, a SMALLINT, b INTEGER, c BIGINT");
+  run(u"INSERT INTO wholes VALUES (0, 0, 0, 0), (1, 1, 1, 1)");
+  const auto decimal = [](std::uint64_t digits, std::uint8_t scale) {
+    DECIMAL value{};
+    value.Lo64 = digits;
+    value.scale = scale;
+    Owned<DbValue> result;
+    VariantToDbValue(Variant(value), result);
+    return result;
+  };
+  const Owned<DbValue> half = decimal(5, 1), many = decimal(UINT64_MAX, 0);
+  for (const std::u16string_view column : {u"a", u"b", u"c"}) {
+    EXPECT_EQ(found(u"wholes", equal, half, column), "") << toUtf8(column);
+    EXPECT_EQ(found(u"wholes", less, half, column), ":0 ") << toUtf8(column);
+    EXPECT_EQ(found(u"wholes", equal, list({half, number(1)}), column), ":1 ") << toUtf8(column);
+    EXPECT_EQ(found(u"wholes", less, many, column), ":0 :1 ") << toUtf8(column);
+  }
+}
+
 TEST_F(RoundTrip, LongListsFindTheirRows) {
   makeTable(u"measures", u"id INTEGER, n INTEGER, v DOUBLE PRECISION, d TIMESTAMP, t VARCHAR(10)");
   run(u"INSERT INTO measures VALUES (0, 1500, 1500.5, '2030-01-01 10:00:00', '1500'), "

@@ -53,6 +53,11 @@ std::optional<Owned<DbValue>> numberIn(const DbValue& value) {
   return makeValue(QENumberValue, &*number);
 }
 
+bool isInteger(const DbValue& value) {
+  const std::u16string text = plainNumber(value);
+  return toText(leadingInteger(text).value_or(0)) == text;
+}
+
 bool hasFractions(std::uint32_t type) {
   return type == QENumberValue || type == QECurrencyValue || type == QEDecimalValue;
 }
@@ -146,6 +151,11 @@ Owned<DbValue> ComparisonWriter::comparable(const DbFieldInfo& field, const DbVa
   const bool meetsAsText = dialect_.infersTypes && field.fieldKind == DbFieldKind_Database && hasFractions(type) &&
                            hasFractions(field.valueType);
   if (meetsAsText) return makeTextValue(plainNumber(value));
+  // Only its numbers of floating type may be compared with whole ones, whatever they are.
+  if (dialect_.infersTypes && isNumber(type) && !hasFractions(type) && !isInteger(value)) {
+    const double number = toDouble(value);
+    return makeValue(QENumberValue, &number);
+  }
   if (type != QENumberValue || field.precision != singlePrecision) return Owned(&value);
   const double single = static_cast<float>(toDouble(value));  // 0.1 isn't the same number in 4 bytes and in 8
   return makeValue(QENumberValue, &single);
