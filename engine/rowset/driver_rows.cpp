@@ -439,7 +439,10 @@ Landing DriverRows::step(bool forward) {
     place_ = fromOutside ? withoutRows : forward ? behindLast : beforeFirst;
     return Landing::NoRow;
   }
-  if (status != DbErr_NoError) failRead(status);
+  if (status != DbErr_NoError) {
+    place_ = {};  // the driver may stand on the row that failed, and others may follow
+    failRead(status);
+  }
   if (place_.fromFirst) *place_.fromFirst += forward ? 1 : -1;
   if (place_.fromLast) *place_.fromLast += forward ? -1 : 1;
   return Landing::Row;
@@ -475,7 +478,6 @@ DbErr DriverRows::readRecord(DbReadDirection direction, DbHandle bookmark, bool 
 DbErr DriverRows::readRecordAhead() {
   DbRecordPool::Record& record = pool_->getReadRecord();
   if (record.status != DbErr_NoError) {
-    if (record.status != DbErr_NoMoreRecords) place_ = {};  // the next one may follow
     readError_ = record.error;
     return record.status;
   }
@@ -495,10 +497,7 @@ DbErr DriverRows::readRecordOfBlock(DbReadDirection direction, bool isFirstRead)
                                         block_.values, &readError_);
     block_.size = std::min(4 * block_.size, largestBlock);
   }
-  if (block_.next == block_.values.size()) {
-    if (block_.status != DbErr_NoMoreRecords) place_ = {};  // the next one may follow
-    return std::exchange(block_.status, DbErr_NoError);
-  }
+  if (block_.next == block_.values.size()) return std::exchange(block_.status, DbErr_NoError);
   record_ = std::span(block_.values).subspan(block_.next, columns_.size());
   block_.next += columns_.size();
   return DbErr_NoError;
@@ -525,7 +524,6 @@ DbErr DriverRows::readIntoClientBuffers(DbReadDirection direction, DbHandle book
       dbDll_->DbReadRecordEx(rowset_.get(), direction, bookmark, isFirstRead, row.bindings.data(), row.types.data(),
                              row.sizes.data(), static_cast<std::uint32_t>(count), row.nulls.data(),
                              row.returnedTypes.data(), row.valueFlags.data(), &readError_);
-  if (status != DbErr_NoError && status != DbErr_NoMoreRecords) place_ = {};  // behind a row that a buffer can't hold
   for (std::size_t i = 0; i < count; ++i) {
     Column& column = columns_[columnAt(i)];
     column.isNull = status != DbErr_NoError || row.nulls[i] != 0;
@@ -563,9 +561,7 @@ DbErr DriverRows::readWantedValues() {
     Column& column = columns_[columnAt(i)];
     if (!column.clientBuffer.empty() || !(fetchesSequentially_ || column.wasRequested)) continue;
     const DbErr status = dbDll_->readColumn(rowset_.get(), column.bound(), column.value.emplace(), &readError_);
-    if (status == DbErr_NoError) continue;
-    place_ = {};  // the driver stands on the record all the same
-    return status == DbErr_NoMoreRecords ? DbErr_Unexpected : status;
+    if (status != DbErr_NoError) return status == DbErr_NoMoreRecords ? DbErr_Unexpected : status;
   }
   return DbErr_NoError;
 }

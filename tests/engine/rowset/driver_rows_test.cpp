@@ -233,6 +233,10 @@ TEST_F(DriverRowsTest, GoesOnBehindARowThatCantBeRead) {
   EXPECT_TRUE(FAILED(rowset->MoveNext()));
   EXPECT_EQ(rowset->MoveNext(), S_OK);
   EXPECT_EQ(number(rowset.get()), 3);
+  EXPECT_EQ(rowset->MoveFirst(), S_OK);
+  EXPECT_TRUE(FAILED(rowset->MoveNext()));
+  EXPECT_EQ(rowset->MoveFirst(), S_OK);
+  EXPECT_EQ(number(rowset.get()), 1);
 }
 
 // In blocks of records, where a bad one keeps its place.
