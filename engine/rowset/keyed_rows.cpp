@@ -28,8 +28,8 @@ std::optional<std::int64_t> wholeNumber(double number) {
   return static_cast<std::int64_t>(number);
 }
 
-// Nothing for a value that is no whole number, or a large one.
-std::optional<std::int64_t> wholeNumber(const VARIANT& value) {
+// Nothing for a value that is no whole number, or a large one. A column of 64-bit integers has all their digits.
+std::optional<std::int64_t> wholeNumber(const VARIANT& value, QEValueTypeEnum type) {
   switch (value.vt) {
     case VT_I4:
       return value.lVal;
@@ -48,7 +48,9 @@ std::optional<std::int64_t> wholeNumber(const VARIANT& value) {
       DECIMAL decimal = getDecimal(value);
       if (decimal.Hi32 != 0) return std::nullopt;
       for (; decimal.scale > 0 && decimal.Lo64 % 10 == 0; --decimal.scale) decimal.Lo64 /= 10;
-      if (decimal.scale > 0 || decimal.Lo64 >= static_cast<std::uint64_t>(exactNumbers)) return std::nullopt;
+      const bool isExact = type == QEInt64sValue || type == QEInt64uValue;
+      const auto end = isExact ? std::uint64_t{1} << 63 : static_cast<std::uint64_t>(exactNumbers);
+      if (decimal.scale > 0 || decimal.Lo64 >= end) return std::nullopt;
       const auto magnitude = static_cast<std::int64_t>(decimal.Lo64);
       return decimal.sign ? -magnitude : magnitude;
     }
@@ -229,7 +231,7 @@ std::optional<std::uint64_t> KeyedRows::hashOf(RowNumber row) {
       hash = mix(hash, hashOfText(*seen, textKey_));
       continue;
     }
-    auto number = key.type == QEDateValue ? wholeDay(*seen) : wholeNumber(*seen);
+    auto number = key.type == QEDateValue ? wholeDay(*seen) : wholeNumber(*seen, key.type);
     if (!number) {
       if (key.type == QEDateValue || seen->vt == VT_BSTR) return std::nullopt;
       // Only a whole number is looked up here. This one may count as such.
@@ -249,7 +251,7 @@ std::optional<std::uint64_t> KeyedRows::hashOf(std::span<const KeyValue> key) {
       hash = mix(hash, hashOfText(value, textKey_));
       continue;
     }
-    const auto number = keyColumns_[i].type == QEDateValue ? wholeDay(value) : wholeNumber(value);
+    const auto number = keyColumns_[i].type == QEDateValue ? wholeDay(value) : wholeNumber(value, keyColumns_[i].type);
     if (!number) return std::nullopt;
     hash = mix(hash, static_cast<std::uint64_t>(*number));
   }
@@ -264,8 +266,8 @@ bool KeyedRows::hasKey(RowNumber row, std::span<const KeyValue> key) const {
     if (type == QEStringValue) {
       if (own.vt != VT_BSTR || view(own.bstrVal) != view(wanted.bstrVal)) return false;
     } else {
-      const auto number = type == QEDateValue ? wholeDay(own) : wholeNumber(own);
-      if (!number || number != (type == QEDateValue ? wholeDay(wanted) : wholeNumber(wanted))) return false;
+      const auto number = type == QEDateValue ? wholeDay(own) : wholeNumber(own, type);
+      if (!number || number != (type == QEDateValue ? wholeDay(wanted) : wholeNumber(wanted, type))) return false;
     }
   }
   return true;

@@ -92,6 +92,12 @@ TEST_F(KeyedRowsTest, ReadsTheSourceOnce) {
   EXPECT_EQ(found(), std::vector<Values>(100, {2, 4}));
   EXPECT_EQ(childData.moves, 3 * 5);
 
+  constexpr std::uint64_t large = std::uint64_t{1} << 60;  // as the keys that many systems make of the time
+  open(keys(QEInt64sValue, std::vector<Variant>(100, decimal(large, 0))),
+       keys(QEInt64sValue, {decimal(large, 0), decimal(large + 1, 0), decimal(large, 0)}), {.lookUps = 0});
+  EXPECT_EQ(found(), std::vector<Values>(100, {1, 3}));
+  EXPECT_EQ(childData.moves, 4);
+
   // Where only the source can tell, it is asked once for each value.
   open(keys(QEStringValue, std::vector<Variant>(100, Variant(u"a"))),
        keys(QEStringValue, {Variant(u"a"), Variant(u"A")}), {.lookUps = 0});
