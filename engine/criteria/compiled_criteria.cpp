@@ -324,10 +324,19 @@ struct CompiledCriteria::Test {
 
   // As CompareVariants, whose work on texts the keys have done before.
   HRESULT compare(const Value& criterion) const {
-    if (!areTexts(criterion))
-      return CompareVariants(value.content, criterion.content, condition.type, criteria.isCaseSensitive_);
+    if (!areTexts(criterion)) return compareOthers(criterion.content);
     const int order = compareTextKeys(value.key, criterion.key);
     return order < 0 ? VARCMP_LT : order > 0 ? VARCMP_GT : VARCMP_EQ;
+  }
+  // A source may keep any text among its numbers. It stands behind them all.
+  HRESULT compareOthers(const VARIANT& criterion) const {
+    try {
+      return CompareVariants(value.content, criterion, condition.type, criteria.isCaseSensitive_);
+    } catch (const ResultError& error) {
+      const bool isText = value.content.vt == VT_BSTR;
+      if (error.result() != DISP_E_TYPEMISMATCH || isText == (criterion.vt == VT_BSTR)) throw;
+      return isText ? VARCMP_GT : VARCMP_LT;
+    }
   }
 
   CompiledCriteria& criteria;

@@ -76,6 +76,9 @@ TEST_F(CompiledCriteriaTest, OperatorsGiveTheirAnswers) {
       {Variant(5), QESelectIfGreaterThan, Variant(4), 1, 0},
       {Variant(0.1 + 0.2), QESelectIfEqual, Variant(0.3), 1, 0},
       {Variant(5), QESelectIfIsNull, Variant(), 0, 1},
+      {Variant(u"five"), QESelectIfEqual, Variant(5), 0, 1},
+      {Variant(u"five"), QESelectIfGreaterThan, Variant(5), 1, 0},
+      {Variant(5), QESelectIfLessThan, Variant(u"five"), 1, 0},
       // A null criterion is neither equal to anything nor before or behind it.
       {Variant(5), QESelectIfEqual, null(), 0, 1},
       {Variant(5), QESelectIfGreaterThan, null(), 0, 1},
