@@ -21,8 +21,10 @@ struct JoinedRows::Node {
   std::size_t active = 0;     // of the linked children, when one after the other shows its rows
   bool wereAdvanced = false;  // of children that go side by side
   bool repeats = false;       // stays on its only row for all of its parent's
+  bool isTorn = false;        // a failure may have left children on rows that don't go together
 
   bool hasChildren() const { return !unlinked.empty() || !linked.empty(); }
+  bool hasSeveralChildren() const { return unlinked.size() + linked.size() > 1; }
 };
 
 JoinedRows::JoinedRows(ComPtr<CQERowset> root, RowConditions conditions)
@@ -66,6 +68,8 @@ ColumnFields JoinedRows::columnFields() {
 }
 
 const Variant* JoinedRows::keptValue(std::size_t column) {
+  static const Variant nothing;
+  if (!isOnRow_) return &nothing;
   if (const Variant* const value = columns_[column]->valueAtHand()) return value;
   const RunningCall reading(this);
   return &columns_[column]->valueForHosts();
@@ -97,31 +101,40 @@ ComPtr<IQEParameterValues> JoinedRows::parameterOutputValues() {
 // ---- Rows: each of these answers whether there is one ----
 
 Landing JoinedRows::move(RowMove move) {
+  isOnRow_ = false;
   if (move == RowMove::First) {
     for (const auto& rowset : rowsets_) {
       rowset->forgetRows();
       rowset->useClientBuffers(clientBuffers_);
     }
   }
-  const bool hasRow = move == RowMove::First ? moveToFirst(*root_) : moveToNext(*root_, true);
-  isPending_ = !hasRow && move == RowMove::First && state() == QERowsetOpening;
-  return isPending_ ? Landing::Pending : hasRow ? Landing::Row : Landing::NoRow;
+  isOnRow_ = move == RowMove::First ? moveToFirst(*root_) : moveToNext(*root_, true);
+  isPending_ = !isOnRow_ && move == RowMove::First && state() == QERowsetOpening;
+  return isPending_ ? Landing::Pending : isOnRow_ ? Landing::Row : Landing::NoRow;
 }
 
 bool JoinedRows::moveToFirst(Node& node) {
   // What has opened meanwhile isn't opened again.
   if (!std::exchange(isPending_, false) && !node.rowset->isFresh()) ThrowIfFailed(node.rowset->Invalidate());
   if (!node.rowset->advance(QEMoveFirst)) return false;  // no row at all, or none for this row of its parent
-  return findChildRows(node) || moveToNext(node, false);
+  return inOnePiece(node, &JoinedRows::findChildRows) || moveToNext(node, false);
 }
 
 bool JoinedRows::moveToNext(Node& node, bool childrenFirst) {
   if (!node.rowset->isOnRow()) return false;
-  if (childrenFirst && node.hasChildren() && findNextChildRows(node)) return true;
+  if (childrenFirst && node.hasChildren() && !node.isTorn && inOnePiece(node, &JoinedRows::findNextChildRows))
+    return true;
   do {
     if (node.rowset->isOnLastRow() || !node.rowset->advance(QEMoveNext)) return false;
-  } while (!findChildRows(node));
+  } while (!inOnePiece(node, &JoinedRows::findChildRows));
   return true;
+}
+
+bool JoinedRows::inOnePiece(Node& parent, bool (JoinedRows::*find)(Node&)) {
+  parent.isTorn = parent.hasSeveralChildren();
+  const bool isFound = (this->*find)(parent);
+  parent.isTorn = false;
+  return isFound;
 }
 
 // False when the child has no row and its parent's row can't do without. Otherwise it has one, or nulls in its place.

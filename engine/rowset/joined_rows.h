@@ -16,6 +16,7 @@ class JoinedRows final : public RowSource {
 
   QERowsetStateEnum state() override { return rowsets_[0]->state(); }
   void close() override {
+    isOnRow_ = false;
     if (state() != QERowsetClosed) ThrowIfFailed(rowsets_[0]->Close());
   }
   bool cancel() override { return true; }  // there is nothing of its own to cancel
@@ -38,6 +39,7 @@ class JoinedRows final : public RowSource {
 
   bool moveToFirst(Node& node);
   bool moveToNext(Node& node, bool childrenFirst);
+  bool inOnePiece(Node& parent, bool (JoinedRows::*find)(Node&));
   bool findChildRows(Node& parent);
   bool findNextChildRows(Node& parent);
   bool startLinked(Node& parent);
@@ -54,6 +56,7 @@ class JoinedRows final : public RowSource {
   std::vector<ComPtr<CQEClientBindingInfo>> clientBuffers_;
   ComPtr<IQEParameterValues> parameterOutputValues_;
   bool isPending_ = false;  // the root is still opening
+  bool isOnRow_ = false;    // otherwise some rowsets may have none, and go to one when their columns are read
 };
 
 ComPtr<IQERowset> makeJoinedRowset(ComPtr<IQERowset> root, const SessionLink& session, bool isCaseSensitive,

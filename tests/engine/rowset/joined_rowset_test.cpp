@@ -174,5 +174,24 @@ TEST_F(JoinedRowset, FailureOfAChildIsNoEndOfItsRows) {
   }
 }
 
+TEST_F(JoinedRowset, ShowsNoRowsThatDontGoTogetherAfterAFailure) {
+  auto parentData = rowsNamed({{1, u"p1"}, {2, u"p2"}, {3, u"p3"}});
+  auto aData = rowsNamed({{1, u"a1"}, {2, u"a2"}, {2, u"a2 too"}, {3, u"a3"}});
+  auto bData = rowsNamed({{1, u"b1"}, {2, u"b2"}, {3, u"b3"}});
+  bData.whileMoving = [&](RowSourceListener&) {
+    if (bData.moves == 6) throw QEException(E_FAIL);  // between b1 and b2, for p2
+  };
+  const auto parent = rowsetOf(parentData);
+  attach(parent, rowsetOf(aData));
+  attach(parent, rowsetOf(bData));
+  const auto rowset = joined(parent);
+  EXPECT_EQ(rowset->MoveFirst(), S_OK);
+  EXPECT_EQ(names(rowset.get()), "p1 a1 b1");
+  EXPECT_TRUE(FAILED(rowset->MoveNext()));
+  EXPECT_EQ(names(rowset.get()), "- - -");
+  EXPECT_EQ(rowset->MoveNext(), S_OK);
+  EXPECT_EQ(names(rowset.get()), "p3 a3 b3");
+}
+
 }  // namespace
 }  // namespace tv
