@@ -60,9 +60,11 @@ HRESULT VariantCopy(VARIANT* target, const VARIANT* source) {
   // Copied before the target is cleared, which may own the source.
   VARIANT copy = *source;
   if (const HRESULT result = ownContent(copy); FAILED(result)) return result;
-  if (const HRESULT result = VariantClear(target); FAILED(result)) {
-    VariantClear(&copy);
-    return result;
+  if (tv::ownsContent(target->vt)) {
+    if (const HRESULT result = VariantClear(target); FAILED(result)) {
+      VariantClear(&copy);
+      return result;
+    }
   }
   *target = copy;
   return S_OK;

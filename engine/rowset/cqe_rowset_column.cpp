@@ -20,9 +20,8 @@ HRESULT CQERowsetColumn::get_Value(VARIANT* value) {
   if (!value) return report(E_POINTER);
   *value = {};
   return method([&] {
-    if (const HRESULT result = VariantCopy(value, &this->value()); FAILED(result)) return result;
+    *value = Variant(this->value()).detach();
     fire(&_IQERowsetColumnEvents::FetchValue, &field_, value);
-    return S_OK;
   });
 }
 

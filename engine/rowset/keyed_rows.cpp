@@ -221,9 +221,9 @@ std::optional<std::uint64_t> KeyedRows::hashOf(RowNumber row) {
   for (const KeyColumn& key : keyColumns_) {
     const Variant* seen = &value(row, key.column);  // by the rowset, which tests what it converted
     Variant converted;
-    if (seen->vt != ValueTypeToVarType(key.type)) {
+    if (seen->vt != types_[key.column]) {
       converted = *seen;
-      ConvertToFieldType(converted, ValueTypeToVarType(key.type));
+      ConvertToFieldType(converted, types_[key.column]);
       seen = &converted;
     }
     if (key.type == QEStringValue) {
