@@ -163,7 +163,7 @@ std::u16string VariantToText(const VARIANT& value) {
 }
 
 std::u16string ValueToText(QEValueTypeEnum type, Variant value) {
-  if (GetXsdTypeName(type).empty() || value.vt == VT_EMPTY || value.vt == VT_NULL) return {};
+  if (GetXsdTypeName(type).empty() || VariantIsNull(value)) return {};
   const bool hasDate = type == QEDateValue || type == QEDatetimeValue;
   if (hasDate || type == QETimeValue) {
     const DbDateTime date = dateOf(value);

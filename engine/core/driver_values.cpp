@@ -15,8 +15,6 @@ namespace {
 // Ranges and parameters of a host may hold themselves.
 constexpr int maximumDepth = 64;
 
-bool isList(const VARIANT& value) { return VariantIsArray(value) && !VariantIsByteArray(value); }
-
 // The type of the first value that has one.
 template <class Range>
 std::uint32_t commonType(const Range& values) {
@@ -32,7 +30,7 @@ class ToDriver {
 
   Owned<DbValue> convert(const VARIANT& value) {
     if (++depth_ > maximumDepth) throw QEException(E_INVALIDARG);
-    Owned<DbValue> converted = isList(value)               ? convertList(VariantGetArray(value))
+    Owned<DbValue> converted = VariantIsList(value)        ? convertList(VariantGetArray(value))
                                : VariantIsInterface(value) ? convertObject(value)
                                                            : convertSingle(value);
     --depth_;

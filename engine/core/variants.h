@@ -20,6 +20,8 @@ VARTYPE VariantGetType(const VARIANT& value);
 inline bool VariantIsArray(const VARIANT& value) { return VariantGetType(value) & VT_ARRAY; }
 inline VARTYPE VariantGetArrayElementType(const VARIANT& value) { return VariantGetType(value) & ~VT_ARRAY; }
 inline bool VariantIsByteArray(const VARIANT& value) { return VariantGetType(value) == (VT_ARRAY | VT_UI1); }
+inline bool VariantIsList(const VARIANT& value) { return VariantIsArray(value) && !VariantIsByteArray(value); }
+inline bool VariantIsNull(const VARIANT& value) { return value.vt == VT_EMPTY || value.vt == VT_NULL; }
 inline bool VariantIsString(const VARIANT& value) { return VariantGetType(value) == VT_BSTR; }
 inline bool VariantIsDate(const VARIANT& value) { return VariantGetType(value) == VT_DATE; }
 bool VariantIsInteger(const VARIANT& value);

@@ -56,8 +56,6 @@ struct Condition {
   Operand criterion;
 };
 
-bool isNull(const VARIANT& value) { return value.vt == VT_EMPTY || value.vt == VT_NULL; }
-
 // ---- Finding a value in a list ----
 
 // Values of one kind are equal only if their numbers or their texts are.
@@ -214,7 +212,7 @@ struct CompiledCriteria::Test {
 
     const Condition& condition = *node.condition;
     const Value value = read(condition.value, criteria, row, 0);
-    if (isNull(value.content)) return condition.rangeOperator == QESelectIfIsNull && !condition.isNegated;
+    if (VariantIsNull(value.content)) return condition.rangeOperator == QESelectIfIsNull && !condition.isNegated;
     if (isNullField(condition, row)) return false;
     const Test test{criteria, row, condition, value};
     return std::visit(test, condition.criterion.form) != condition.isNegated;
@@ -223,7 +221,7 @@ struct CompiledCriteria::Test {
   // Nothing can be said of a value beside one that isn't there, also not that they differ.
   static bool isNullField(const Condition& condition, RowValues& row) {
     const auto* field = std::get_if<Column>(&condition.criterion.form);
-    return field && condition.rangeOperator != QESelectIfIsNull && isNull(row.value(field->index));
+    return field && condition.rangeOperator != QESelectIfIsNull && VariantIsNull(row.value(field->index));
   }
 
   static Value read(const Scalar& scalar, CompiledCriteria& criteria, RowValues& row, int buffer) {
@@ -264,7 +262,7 @@ struct CompiledCriteria::Test {
     requireEqual();
     const auto isWithin = [&](const Scalar& end, bool isInclusive, HRESULT inner) {
       const Value limit = read(end, criteria, row, 1);
-      if (isNull(limit.content)) return true;
+      if (VariantIsNull(limit.content)) return true;
       const HRESULT order = compare(limit);
       return order == inner || (order == VARCMP_EQ && isInclusive);
     };
@@ -289,11 +287,11 @@ struct CompiledCriteria::Test {
     switch (condition.rangeOperator) {
       case QESelectIfEqual:
         if (areTexts(criterion)) return value.key == criterion.key;
-        return !isNull(criterion.content) && compare(criterion) == VARCMP_EQ;
+        return !VariantIsNull(criterion.content) && compare(criterion) == VARCMP_EQ;
       case QESelectIfLessThan:
-        return !isNull(criterion.content) && compare(criterion) == VARCMP_LT;
+        return !VariantIsNull(criterion.content) && compare(criterion) == VARCMP_LT;
       case QESelectIfGreaterThan:
-        return !isNull(criterion.content) && compare(criterion) == VARCMP_GT;
+        return !VariantIsNull(criterion.content) && compare(criterion) == VARCMP_GT;
       case QESelectIfLike:
         return requireTexts(criterion) && MatchLikePattern(view(value.content.bstrVal), view(criterion.content.bstrVal),
                                                            criteria.isCaseSensitive_, wildcards);

@@ -21,8 +21,6 @@ namespace {
 
 using Place = ParameterReference::Place;
 
-bool isList(const VARIANT& value) { return VariantIsArray(value) && !VariantIsByteArray(value); }
-
 // ---- Which texts can't change a command ----
 
 bool isNameWithDots(std::u16string_view text) {
@@ -78,7 +76,7 @@ bool isHarmless(std::u16string_view text, const ParameterReference& reference) {
 
 bool isHarmless(const VARIANT& value, const ParameterReference& reference) {
   if (VariantIsString(value)) return isHarmless(VariantGetString(value), reference);
-  if (!isList(value)) return true;
+  if (!VariantIsList(value)) return true;
   const SafeArrayElements elements(VariantGetArray(value));
   for (const VARIANT& element : elements)
     if (!isHarmless(element, reference)) return false;
@@ -116,9 +114,9 @@ class ParameterValues {
   ParameterValues(const VARIANT& values, const SessionRef& session) : session_(session) {
     const VARTYPE type = VariantGetType(values);
     if (type == VT_EMPTY || type == VT_NULL || type == VT_ERROR) return;
-    const SafeArrayElements elements(isList(values) ? VariantGetArray(values) : nullptr);
+    const SafeArrayElements elements(VariantIsList(values) ? VariantGetArray(values) : nullptr);
     for (const VARIANT& element : elements) add(element);
-    if (!isList(values)) add(values);
+    if (!VariantIsList(values)) add(values);
   }
 
   // A plain value is used up.
@@ -136,11 +134,12 @@ class ParameterValues {
     if (const auto named = query<IQEParameterValue>(VariantGetInterface(value))) return addNamed(*named.get());
     // Such as a collection of them, which has no text.
     if (VariantIsInterface(value)) throw QEException(ReportError(session_, E_INVALIDARG));
-    const VARTYPE type = isList(value) ? VariantArrayCommonType(VariantGetArray(value)) : VariantGetType(value);
+    const VARTYPE type = VariantIsList(value) ? VariantArrayCommonType(VariantGetArray(value)) : VariantGetType(value);
     const bool isTime =
-        type == VT_DATE && !isList(value) && VariantDateToDbDate(VariantGetDate(value)).date == noDbDate;
-    plain_.push_back(
-        {.value = Variant(value), .type = isTime ? QETimeValue : VarTypeToValueType(type), .isList = isList(value)});
+        type == VT_DATE && !VariantIsList(value) && VariantDateToDbDate(VariantGetDate(value)).date == noDbDate;
+    plain_.push_back({.value = Variant(value),
+                      .type = isTime ? QETimeValue : VarTypeToValueType(type),
+                      .isList = VariantIsList(value)});
   }
 
   void addNamed(IQEParameterValue& named) {
@@ -150,7 +149,7 @@ class ParameterValues {
     const QEValueTypeEnum type = ask(parameter.get(), &IQEField::get_DataType, QEUnknownValue);
     Variant value = ask(&named, &IQEParameterValue::get_Value);
     if (type != QEUnknownValue) value = ConvertRangeValue(type, std::move(value));
-    const bool isItsList = isList(value) || ask(parameter.get(), &IQEParameter::get_AllowsMultipleValues);
+    const bool isItsList = VariantIsList(value) || ask(parameter.get(), &IQEParameter::get_AllowsMultipleValues);
     // The first of several stays.
     named_.try_emplace(toLower(ask(parameter.get(), &IQEField::get_Name)),
                        ParameterLiteral{.value = std::move(value),

@@ -2,6 +2,7 @@
 
 #include "core/getters.h"
 #include "core/value_types.h"
+#include "core/variants.h"
 #include "rowset/cqe_rowset.h"
 #include "rowset/field_value.h"
 
@@ -61,7 +62,7 @@ HRESULT CQERowsetColumn::get_IsCurrentValueNull(VARIANT_BOOL* isNull) {
     if (!rowset_.hasRow()) return true;
     // What stands in the host's own buffer tells nothing of nulls, so that column is asked for each row.
     if (rowset_.usesClientBuffer(position_)) value();
-    return rowOfValue_ == rowset_.currentRow() && (current_->vt == VT_EMPTY || current_->vt == VT_NULL);
+    return rowOfValue_ == rowset_.currentRow() && VariantIsNull(*current_);
   });
 }
 

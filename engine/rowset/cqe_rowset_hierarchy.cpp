@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "core/getters.h"
+#include "core/variants.h"
 #include "rowset/cqe_rowset.h"
 #include "rowset/cqe_rowset_columns.h"
 #include "rowset/cqe_rowsets.h"
@@ -181,7 +182,7 @@ CQERowset::KeyLookup CQERowset::lookUpByKey() {
   key_.clear();
   for (const KeyColumn& column : *keyColumns_) {
     const VARIANT& value = column.outer->valueForHosts();
-    if (value.vt == VT_EMPTY || value.vt == VT_NULL) return KeyLookup::NoRow;
+    if (VariantIsNull(value)) return KeyLookup::NoRow;
     key_.push_back({column.own, &value});
   }
   const std::size_t more = keyColumns_->empty() ? 0 : keyColumns_->front().outer->rowset().source_->rowsAtHand();

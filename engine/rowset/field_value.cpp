@@ -31,7 +31,7 @@ QEValueTypeEnum typeOfValues(IQEField& field) {
 }
 
 bool HasFieldType(const VARIANT& value, VARTYPE type) {
-  if (value.vt == VT_EMPTY || value.vt == VT_NULL || type == VT_EMPTY) return true;
+  if (VariantIsNull(value) || type == VT_EMPTY) return true;
   if (value.vt != type) return value.vt == VT_DECIMAL && type == VT_DATE;
   if (value.vt != VT_BSTR) return true;
   const std::u16string_view text = view(value.bstrVal);

@@ -21,8 +21,6 @@ namespace {
 constexpr std::size_t blockRows = 256;
 constexpr double exactNumbers = 1e15;  // numbers count to their 15th digit
 
-bool isNull(const VARIANT& value) { return value.vt == VT_EMPTY || value.vt == VT_NULL; }
-
 std::optional<std::int64_t> wholeNumber(double number) {
   if (!(std::abs(number) < exactNumbers) || number != std::trunc(number)) return std::nullopt;
   return static_cast<std::int64_t>(number);
@@ -204,7 +202,7 @@ void KeyedRows::truncate(RowNumber count) {
 bool KeyedRows::buildIndex() {
   lists_.assign(std::bit_ceil(std::size_t{rowCount()} + 1), none);
   for (RowNumber row = rowCount(); row-- > 0;) {
-    const auto isMissing = [&](const KeyColumn& key) { return isNull(value(row, key.column)); };
+    const auto isMissing = [&](const KeyColumn& key) { return VariantIsNull(value(row, key.column)); };
     if (std::ranges::any_of(keyColumns_, isMissing)) continue;
     const auto hash = hashOf(row);
     if (!hash) return isKeySupported_ = false;

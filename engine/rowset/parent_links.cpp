@@ -147,7 +147,7 @@ class ParentLinks::CriteriaBuilder {
 
   ComPtr<IQERangeInfoNode> condition(const ComPtr<IQEField>& field, QERangeOperatorEnum rangeOperator,
                                      const Variant& value) const {
-    if (value.vt == VT_EMPTY || value.vt == VT_NULL) return nullptr;
+    if (VariantIsNull(value)) return nullptr;
     const auto node = make<CQERangeInfoNode>(SessionLink::counted(session_.get()));
     ThrowIfFailed(node->put_Field(field.get()));
     ThrowIfFailed(node->put_Operator(rangeOperator));
