@@ -68,8 +68,10 @@ ColumnFields JoinedRows::columnFields() {
 }
 
 const Variant* JoinedRows::keptValue(std::size_t column) {
-  static const Variant nothing;
-  if (!isOnRow_) return &nothing;
+  if (!isOnRow_) {
+    static const Variant nothing;
+    return &nothing;
+  }
   if (const Variant* const value = columns_[column]->valueAtHand()) return value;
   const RunningCall reading(this);
   return &columns_[column]->valueForHosts();
