@@ -169,7 +169,7 @@ HRESULT CQERowset::step(QEMoveTypeEnum type) {
   const bool forward = isForward(type);
   const RowMove onward = forward ? RowMove::Next : RowMove::Previous;
   const bool startsOver = isToAnEnd(type) || position_ == Position::None;
-  if (startsOver) hasOwnTest_ = false;
+  if (startsOver && !source_->findsRowsByKey()) hasOwnTest_ = false;
   Landing landing = go(!startsOver ? onward : forward ? RowMove::First : RowMove::Last);
   while (landing == Landing::Row || landing == Landing::SameRow) {  // the same one may have failed its test before
     position_ = Position::Row;                                      // from where its values are read
@@ -258,11 +258,13 @@ bool CQERowset::goToRowFor(std::size_t column) {
 }
 
 const Variant* CQERowset::readValue(std::size_t column, Variant& value) {
-  if (!hasRow()) return nullptr;
-  refuseWhileSourceWorks();
-  if (const Variant* const kept = keptValue(column)) return kept;
-  callSource([&] { source_->read(column, value); });
-  return nullptr;
+  if (hasRow()) {
+    refuseWhileSourceWorks();
+    if (const Variant* const kept = keptValue(column)) return kept;
+  }
+  value.clear();
+  if (hasRow()) callSource([&] { source_->read(column, value); });
+  return &value;
 }
 
 ComPtr<CQERowsetColumns> CQERowset::columns() {

@@ -106,6 +106,7 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   void useClientBuffers(std::vector<ComPtr<CQEClientBindingInfo>> buffers);
   void forgetRows() {
     forgetKeptValues();
+    hasOwnTest_ = false;
     source_->forgetRows();
   }
   // Leaves out rows that the source was never told to leave out. Other conditions take the place of earlier ones.
@@ -123,7 +124,7 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
     hasKeptValues_ = hasKeptValues_ || kept;
     return kept;
   }
-  // Null: the value was read. Otherwise it is kept there.
+  // Where the value is kept, or `value` when it had to be read to there.
   const Variant* readValue(std::size_t column, Variant& value);
 
  private:

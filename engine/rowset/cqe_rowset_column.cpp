@@ -39,10 +39,8 @@ const Variant& CQERowsetColumn::value() {
   if (rowOfValue_ == rowset_.currentRow()) return *current_;
   // A sink of that move may have read the value, which some sources give only once.
   if (rowset_.goToRowFor(position_) && rowOfValue_ == rowset_.currentRow()) return *current_;
-  value_.clear();
-  current_ = &value_;
-  if (const Variant* const kept = rowset_.readValue(position_, value_)) current_ = kept;
-  else ConvertToFieldType(value_, type_);
+  current_ = rowset_.readValue(position_, value_);
+  if (current_ == &value_) ConvertToFieldType(value_, type_);
   rowOfValue_ = rowset_.currentRow();
   return *current_;
 }
