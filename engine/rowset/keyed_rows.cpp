@@ -153,7 +153,8 @@ bool KeyedRows::fetchAll() {
   source_->invalidate();
   try {
     source_->restrictTo({.hasParent = true, .criteria = nullptr, .maximumRows = rowsOfAttempt_ + 1});
-    isComplete_ = append(rowsOfAttempt_) && buildIndex();
+    isComplete_ = append(rowsOfAttempt_, true);
+    if (isComplete_) buildIndex();
   } catch (...) {
     // Perhaps because of a row that nobody looks up. Whoever does gets the failure.
     isKeySupported_ = false;
@@ -168,7 +169,7 @@ bool KeyedRows::fetchAll() {
 }
 
 // All rows that the source gives now. False when they are too many.
-bool KeyedRows::append(std::size_t maximum) {
+bool KeyedRows::append(std::size_t maximum, bool withKeys) {
   truncate(rowCount());  // an earlier call may have failed in the middle
   const std::size_t width = columns_.size();
   const std::size_t firstValue = values_.size();
@@ -180,6 +181,7 @@ bool KeyedRows::append(std::size_t maximum) {
   for (bool isAtEnd = false; !isAtEnd;) {
     isAtEnd = source_->readRows(columns_, blockRows, values_) < blockRows;
     for (; measured < values_.size(); ++measured) contentBytes_ += contentSize(values_[measured]);
+    if (withKeys && !addKeys()) return false;
     if ((values_.size() - firstValue) / width > maximum) return false;
     if (isFull()) return false;
   }
@@ -198,18 +200,23 @@ void KeyedRows::truncate(RowNumber count) {
   if (count == 0) std::vector<Variant>().swap(values_);
 }
 
-// False for a value that can't be compared here.
-bool KeyedRows::buildIndex() {
-  lists_.assign(std::bit_ceil(std::size_t{rowCount()} + 1), none);
-  for (RowNumber row = rowCount(); row-- > 0;) {
+// Of the latest rows, as long as these are in the processor's cache. False for a value that can't be compared here.
+bool KeyedRows::addKeys() {
+  for (RowNumber row = rowCount(); row < values_.size() / columns_.size(); ++row) {
     const auto isMissing = [&](const KeyColumn& key) { return VariantIsNull(value(row, key.column)); };
-    if (std::ranges::any_of(keyColumns_, isMissing)) continue;
-    const auto hash = hashOf(row);
+    const bool hasKey = std::ranges::none_of(keyColumns_, isMissing);
+    const auto hash = hasKey ? hashOf(row) : 0;
     if (!hash) return isKeySupported_ = false;
-    hashes_[row] = *hash;
-    next_[row] = std::exchange(listOf(*hash), row);
+    hashes_.push_back(*hash);
+    next_.push_back(hasKey ? none : withoutKey);
   }
   return true;
+}
+
+void KeyedRows::buildIndex() {
+  lists_.assign(std::bit_ceil(std::size_t{rowCount()} + 1), none);
+  for (RowNumber row = rowCount(); row-- > 0;)
+    next_[row] = next_[row] == withoutKey ? none : std::exchange(listOf(hashes_[row]), row);
 }
 
 // ---- Keys: what may be equal has the same hash ----
@@ -310,7 +317,7 @@ void KeyedRows::restrictTo(const ParentLink& link) {
 // Reads the answer to what was asked.
 void KeyedRows::keepAnswer() {
   const RowNumber start = rowCount();
-  const bool fits = append(limits_.rows);
+  const bool fits = append(limits_.rows, false);
   source_->invalidate();
   if (!fits) {
     truncate(start);

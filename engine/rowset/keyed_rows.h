@@ -55,6 +55,7 @@ class KeyedRows final : public RowSource {
  private:
   using RowNumber = std::uint32_t;
   static constexpr RowNumber none = std::numeric_limits<RowNumber>::max();
+  static constexpr RowNumber withoutKey = none - 1;  // in place of the next row, until the lists are made
 
   struct KeyColumn {
     std::size_t column;
@@ -63,9 +64,10 @@ class KeyedRows final : public RowSource {
 
   bool knowsKey(std::span<const KeyValue> key);
   bool fetchAll();
-  bool append(std::size_t maximum);
+  bool append(std::size_t maximum, bool withKeys);
   void truncate(RowNumber count);
-  bool buildIndex();
+  bool addKeys();
+  void buildIndex();
   std::optional<std::uint64_t> hashOf(RowNumber row);
   std::optional<std::uint64_t> hashOf(std::span<const KeyValue> key);
   bool hasKey(RowNumber row, std::span<const KeyValue> key) const;
