@@ -69,12 +69,6 @@ bool parseNumber(VARIANT& value, std::string_view text) {
 
 // A number that no decimal can be becomes a floating one.
 bool parseDecimal(VARIANT& value, std::string_view text) {
-  std::int64_t number = 0;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-  if (error == std::errc{} && end == text.data() + text.size()) {
-    setInteger(value, number);
-    return true;
-  }
   if (setShortDecimal(value, text)) return true;
   if (!parseDouble(text)) return false;
   Variant converted{Bstr(fromUtf8(text))};
