@@ -77,7 +77,12 @@ VARTYPE variantTypeOf(std::uint32_t valueType) {
                                       VT_UI4,  VT_R8,      VT_CY,      VT_BOOL,   VT_DATE,
                                       VT_DATE, VT_BSTR,    VT_EMPTY,   VT_BSTR,   VT_ARRAY | VT_UI1,
                                       VT_DATE, VT_DECIMAL, VT_DECIMAL, VT_DECIMAL};
-  return valueType < std::size(types) ? types[valueType] : VARTYPE{VT_EMPTY};
+  if (valueType < std::size(types)) return types[valueType];
+  return valueType == QEPointerValue ? VT_VOID : valueType == QEInterfacePtrValue ? VT_UNKNOWN : VT_EMPTY;
+}
+
+bool isNumber(std::uint32_t type) {
+  return type <= QECurrencyValue || type == QEDecimalValue || type == QEInt64sValue || type == QEInt64uValue;
 }
 
 void* DbCopyValueBuffer(const void* buffer, std::uint32_t type) {

@@ -13,6 +13,8 @@ namespace tv {
 std::size_t DbGetValueTypeSize(std::uint32_t type);
 // The type of the VARIANTs that hold values of a type; VT_EMPTY for a type without any.
 VARTYPE variantTypeOf(std::uint32_t valueType);
+// Of any form, whole or not.
+bool isNumber(std::uint32_t valueType);
 // Null when there is nothing to copy, or for a type without a buffer.
 void* DbCopyValueBuffer(const void* buffer, std::uint32_t type);
 void DbFreeValueBuffer(void* buffer, std::uint32_t type) noexcept;

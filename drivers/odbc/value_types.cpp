@@ -79,8 +79,4 @@ std::uint32_t fieldSizeOf(const SourceType& type) {
 
 bool isDateOrTime(std::uint32_t type) { return type == QEDateValue || type == QETimeValue || type == QEDatetimeValue; }
 
-bool isNumber(std::uint32_t type) {
-  return type <= QECurrencyValue || type == QEDecimalValue || type == QEInt64sValue || type == QEInt64uValue;
-}
-
 }  // namespace tv::odbc

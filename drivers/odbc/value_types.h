@@ -41,7 +41,4 @@ void describeType(Record& record, const SourceType& type) {
 }
 
 bool isDateOrTime(std::uint32_t valueType);
-// Of any form, whole or not.
-bool isNumber(std::uint32_t valueType);
-
 }  // namespace tv::odbc

@@ -10,49 +10,11 @@
 #include "core/numbers.h"
 #include "core/variants.h"
 #include "driverkit/dates.h"
+#include "driverkit/values.h"
 #include "driverkit/variant_dates.h"
 
 namespace tv {
 namespace {
-
-struct ValueTypeTraits {
-  QEValueTypeEnum type;
-  VARTYPE varType;
-  std::int32_t byteSize;
-};
-
-constexpr std::int32_t variableSize = -1;
-constexpr std::int32_t stringSize = 65535 * sizeof(char16_t);
-
-constexpr ValueTypeTraits valueTypes[] = {
-    {QEInt8sValue, VT_I1, 1},
-    {QEInt8uValue, VT_UI1, 1},
-    {QEInt16sValue, VT_I2, 2},
-    {QEInt16uValue, VT_UI2, 2},
-    {QEInt32sValue, VT_I4, 4},
-    {QEInt32uValue, VT_UI4, 4},
-    {QENumberValue, VT_R8, 8},
-    {QECurrencyValue, VT_CY, 8},
-    {QEBooleanValue, VT_BOOL, 2},
-    {QEDateValue, VT_DATE, 8},
-    {QETimeValue, VT_DATE, 8},
-    {QEStringValue, VT_BSTR, stringSize},
-    {QEMemoValue, VT_BSTR, variableSize},
-    {QEBlobValue, VT_ARRAY | VT_UI1, variableSize},
-    {QEDatetimeValue, VT_DATE, 8},
-    {QEDecimalValue, VT_DECIMAL, 16},
-    {QEInt64sValue, VT_DECIMAL, 16},
-    {QEInt64uValue, VT_DECIMAL, 16},
-    {QEPointerValue, VT_VOID, 8},
-    {QEInterfacePtrValue, VT_UNKNOWN, 8},
-};
-
-const ValueTypeTraits& traitsOf(QEValueTypeEnum type) {
-  static constexpr ValueTypeTraits none{QEUnknownValue, VT_EMPTY, 0};
-  const auto traits = std::ranges::find(valueTypes, type, &ValueTypeTraits::type);
-  TV_ASSERT(traits != std::end(valueTypes));
-  return traits != std::end(valueTypes) ? *traits : none;
-}
 
 void changeType(Variant& value, VARTYPE type) {
   if (const HRESULT result = VariantChangeType(&value, &value, 0, type); FAILED(result)) throw ResultError(result);
@@ -106,8 +68,26 @@ void convertRange(QEValueTypeEnum type, IQERangeValue& range) {
 
 }  // namespace
 
-VARTYPE ValueTypeToVarType(QEValueTypeEnum type) { return traitsOf(type).varType; }
-std::int32_t ValueTypeByteSize(QEValueTypeEnum type) { return traitsOf(type).byteSize; }
+VARTYPE ValueTypeToVarType(QEValueTypeEnum type) {
+  const VARTYPE varType = variantTypeOf(type);
+  TV_ASSERT(varType != VT_EMPTY);
+  return varType;
+}
+
+std::int32_t ValueTypeByteSize(QEValueTypeEnum type) {
+  switch (ValueTypeToVarType(type)) {
+    case VT_BSTR:
+      return type == QEStringValue ? 65535 * sizeof(char16_t) : -1;
+    case VT_ARRAY | VT_UI1:
+      return -1;
+    case VT_DATE:
+      return sizeof(DATE);
+    case VT_DECIMAL:
+      return sizeof(DECIMAL);
+    default:
+      return static_cast<std::int32_t>(DbGetValueTypeSize(type));
+  }
+}
 
 QEValueTypeEnum VarTypeToValueType(VARTYPE type) {
   switch (type) {

@@ -12,6 +12,7 @@
 #include "core/numbers.h"
 #include "core/value_types.h"
 #include "core/variants.h"
+#include "driverkit/values.h"
 #include "rowset/field_value.h"
 
 namespace tv {
@@ -54,25 +55,6 @@ std::optional<std::int64_t> wholeNumber(const VARIANT& value, QEValueTypeEnum ty
     }
     default:
       return std::nullopt;
-  }
-}
-
-bool isNumber(QEValueTypeEnum type) {
-  switch (type) {
-    case QEInt8sValue:
-    case QEInt8uValue:
-    case QEInt16sValue:
-    case QEInt16uValue:
-    case QEInt32sValue:
-    case QEInt32uValue:
-    case QEInt64sValue:
-    case QEInt64uValue:
-    case QENumberValue:
-    case QECurrencyValue:
-    case QEDecimalValue:
-      return true;
-    default:
-      return false;
   }
 }
 
