@@ -6,10 +6,8 @@
 
 #include <random>
 
-#include "core/getters.h"
+#include "benchmarks/scripted_session.h"
 #include "planner/query_plan.h"
-#include "scripted_driver/scripted_driver.h"
-#include "session/cqe_session.h"
 
 namespace {
 
@@ -21,20 +19,11 @@ enum Shape : std::int64_t { chain, star, random };
 class Query {
  public:
   Query() {
-    driver_->recordsCalls = false;
-    const auto settings = ask(session_.get(), &IQESession::get_Properties);
-    ComPtr<IQEProperty> searchPath;
-    settings->get_Item(Variant(u"DLL Search Path"), searchPath.put());
-    searchPath->put_Value(Variant(driver_.searchPath()));
-    for (ComPtr<IQEConnection>& connection : connections_) {
-      session_->CreateConnection(connection.put());
-      connection->put_DatabaseDLL(Bstr(driver_.name()).get());
-      connection->Open(QEOpenConnection_Default);
-    }
+    for (ComPtr<IQEConnection>& connection : connections_) connection = host_.connect();
   }
 
   std::unique_ptr<QueryParts> describe(std::size_t tableCount, Shape shape) {
-    auto query = std::make_unique<QueryParts>(SessionLink::counted(session_.get()));
+    auto query = std::make_unique<QueryParts>(SessionLink::counted(host_.session.get()));
     std::mt19937 numbers(1);
     std::vector<ComPtr<IQEField>> fields;
     for (std::size_t i = 0; i < tableCount; ++i) {
@@ -45,29 +34,28 @@ class Query {
       if (i == 0) continue;
       const std::size_t earlier = shape == chain ? i - 1 : shape == star ? 0 : numbers() % i;
       ComPtr<IQELink> link;
-      session_->CreateLink(link.put());
+      host_.session->CreateLink(link.put());
       link->put_FromField(fields[earlier].get());
       link->put_ToField(fields[i].get());
       query->links->addObject(link.get());
     }
     return query;
   }
-  SessionRef session() const { return SessionRef(session_.get()); }
+  SessionRef session() const { return SessionRef(host_.session.get()); }
 
  private:
   ComPtr<IQEField> makeField(std::size_t connection, std::size_t number) {
     ComPtr<IQETable> table;
     ComPtr<IQEField> field;
     const Bstr name(u"Table" + toText(static_cast<std::int64_t>(number)));
-    driver_->tables.push_back({name.str(), {{u"Id", QEInt32sValue}}});
+    host_.driver->tables.push_back({name.str(), {{u"Id", QEInt32sValue}}});
     connections_[connection]->MakeTable(name.get(), nullptr, name.get(), name.get(), QETableType_BaseTable,
                                         VARIANT_TRUE, table.put());
     table->MakeField(Bstr(u"Id").get(), nullptr, QEInt32sValue, QEFieldKind_Database, 0, 0, field.put());
     return field;
   }
 
-  ScriptedDriver driver_;
-  ComPtr<CQESession> session_ = make<CQESession>();
+  ScriptedSession host_;
   std::array<ComPtr<IQEConnection>, 4> connections_;
 };
 

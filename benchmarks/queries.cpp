@@ -4,27 +4,19 @@
 #include <benchmark/benchmark.h>
 #include <tvplatform/text.h>
 
-#include "core/getters.h"
+#include "benchmarks/scripted_session.h"
 #include "query/cqe_query_info.h"
 #include "query/prepare_query.h"
-#include "scripted_driver/scripted_driver.h"
 #include "session/cqe_connection.h"
-#include "session/cqe_session.h"
 
 namespace {
 
 using namespace tv;
 
 // A table for each dozen of fields.
-struct DescribedQuery {
+struct DescribedQuery : ScriptedSession {
   explicit DescribedQuery(std::int64_t fieldCount) {
-    const auto settings = ask(session.get(), &IQESession::get_Properties);
-    ComPtr<IQEProperty> searchPath;
-    settings->get_Item(Variant(u"DLL Search Path"), searchPath.put());
-    searchPath->put_Value(Variant(driver.searchPath()));
-    session->CreateConnection(connection.put());
-    connection->put_DatabaseDLL(Bstr(driver.name()).get());
-    connection->Open(QEOpenConnection_Default);
+    connection = connect();
     ComPtr<IQETable> table;
     for (std::int64_t i = 0; i < fieldCount; ++i) {
       const Bstr name(u"Name" + toText(i));
@@ -38,8 +30,6 @@ struct DescribedQuery {
     info->parts().type = QueryType_Tables;
   }
 
-  ScriptedDriver driver;
-  ComPtr<CQESession> session = make<CQESession>();
   ComPtr<IQEConnection> connection;
   ComPtr<CQEQueryInfo> info = make<CQEQueryInfo>(session->sessionLink());
 };

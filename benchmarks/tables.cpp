@@ -5,31 +5,20 @@
 #include <tvplatform/text.h>
 #include <tvqe/tables.h>
 
-#include "core/getters.h"
-#include "scripted_driver/scripted_driver.h"
+#include "benchmarks/scripted_session.h"
 #include "session/cqe_connection.h"
-#include "session/cqe_session.h"
 
 namespace {
 
 using namespace tv;
 
-struct Connected {
+struct Connected : ScriptedSession {
   explicit Connected(std::int64_t tableCount) {
-    driver->recordsCalls = false;
     for (std::int64_t i = 0; i < tableCount; ++i)
       driver->tables.push_back({u"Table" + toText(i), {{u"Id", QEInt32sValue}, {u"Name"}}});
-    const auto settings = ask(session.get(), &IQESession::get_Properties);
-    ComPtr<IQEProperty> searchPath;
-    settings->get_Item(Variant(u"DLL Search Path"), searchPath.put());
-    searchPath->put_Value(Variant(driver.searchPath()));
-    session->CreateConnection(connection.put());
-    connection->put_DatabaseDLL(Bstr(driver.name()).get());
-    connection->Open(QEOpenConnection_Default);
+    connection = connect();
   }
 
-  ScriptedDriver driver;
-  ComPtr<CQESession> session = make<CQESession>();
   ComPtr<IQEConnection> connection;
 };
 

@@ -33,6 +33,20 @@ std::set<std::thread::id> threadsOf(const ScriptedDriver& driver, std::string_vi
   return threads;
 }
 
+// Keeps the driver in a call until that may go on.
+struct HeldCall {
+  std::latch isRunning{1};
+  std::latch mayGoOn{1};
+
+  HeldCall(const ScriptedDriver& driver, std::string_view held) {
+    driver->onCall = [this, held](std::string_view entryPoint) {
+      if (entryPoint != held) return;
+      isRunning.count_down();
+      mayGoOn.wait();
+    };
+  }
+};
+
 const std::set thisThread{std::this_thread::get_id()};
 
 // ---- Loading ----
@@ -179,24 +193,18 @@ TEST_F(DriverTest, ServesCallersInTheirOrder) {
   const ScriptedDriver driver;
   const auto dbDll = use(driver);
   const DbHandle connection = logon(*dbDll);
-  std::latch isBusy{1};
-  std::latch mayGoOn{1};
-  driver->onCall = [&](std::string_view entryPoint) {
-    if (entryPoint != "DbGetInfo") return;
-    isBusy.count_down();
-    mayGoOn.wait();
-  };
+  HeldCall held(driver, "DbGetInfo");
   driver->forgetCalls();
   std::vector<std::jthread> hosts;
   hosts.emplace_back([&] { getInfo(*dbDll); });
-  isBusy.wait();
+  held.isRunning.wait();
   hosts.emplace_back([&] { dbDll->DbFreeBookmark(1); });
   std::this_thread::sleep_for(50ms);
   hosts.emplace_back([&] { dbDll->DbCloseRowset(1); });
   std::this_thread::sleep_for(50ms);
   hosts.emplace_back([&] { dbDll->DbLogoffServer(connection); });
   std::this_thread::sleep_for(50ms);
-  mayGoOn.count_down();
+  held.mayGoOn.count_down();
   hosts.clear();
   std::vector<std::string> order;
   for (const auto& call : driver->calls()) order.push_back(call.entryPoint);
@@ -347,21 +355,15 @@ TEST_F(DriverTest, CancelsAQueryThatWaitsBehindAnother) {
   const auto first = use(driver);
   const auto second = use(driver);
   const DbHandle connection = logon(*second);
-  std::latch isBusy{1};
-  std::latch mayGoOn{1};
-  driver->onCall = [&](std::string_view entryPoint) {
-    if (entryPoint != "DbGetInfo") return;
-    isBusy.count_down();
-    mayGoOn.wait();
-  };
+  HeldCall held(driver, "DbGetInfo");
   std::jthread other([&] { getInfo(*first); });
-  isBusy.wait();
+  held.isRunning.wait();
   ASSERT_TRUE(postToThread(currentThreadId(), [&] {  // runs when this thread waits
     EXPECT_EQ(second->DbCancelQuery(connection, 0), DbErr_NoError);
   }));
   DbHandle rowset = 0;
   EXPECT_EQ(second->DbExecuteQuery(connection, 0, nullptr, nullptr, u"Numbers", {}, rowset, nullptr), DbErr_Canceled);
-  mayGoOn.count_down();
+  held.mayGoOn.count_down();
   other.join();
   EXPECT_EQ(driver->countCalls("DbExecuteQueryEx"), 0);
 }
@@ -428,23 +430,17 @@ TEST_F(DriverTest, AnswersCallsThatWaitWhenTheThreadsStop) {
   const ScriptedDriver driver;
   const auto dbDll = use(driver);
   getInfo(*dbDll);
-  std::latch isRunning{1};
-  std::latch mayGoOn{1};
-  driver->onCall = [&](std::string_view entryPoint) {
-    if (entryPoint != "DbFetchDatabaseType") return;
-    isRunning.count_down();
-    mayGoOn.wait();
-  };
+  HeldCall held(driver, "DbFetchDatabaseType");
   auto running = std::async(std::launch::async, [&] {
     std::u16string type;
     return dbDll->DbFetchDatabaseType(type);
   });
-  isRunning.wait();
+  held.isRunning.wait();
   auto waiting = std::async(std::launch::async, [&] { return getInfo(*dbDll); });
   std::this_thread::sleep_for(50ms);
   auto end = std::async(std::launch::async, TermDbThreadPool);
   std::this_thread::sleep_for(50ms);
-  mayGoOn.count_down();
+  held.mayGoOn.count_down();
   EXPECT_EQ(running.get(), DbErr_NoError);
   EXPECT_EQ(waiting.get(), DbErr_Unexpected);
   end.get();
