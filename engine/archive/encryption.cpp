@@ -33,29 +33,29 @@ CipherBlock swapped(CipherBlock block) {
 
 const unsigned char* bytesOf(const CipherBlock& block) { return reinterpret_cast<const unsigned char*>(block.data()); }
 
-std::byte digitPair(std::u16string_view digits) {
-  unsigned value = 0;
-  for (const char16_t digit : digits) {
-    const std::size_t position = std::u16string_view(u"0123456789abcdef").find(digit | 0x20);
-    if (position == std::u16string_view::npos) fail();
-    value = value << 4 | static_cast<unsigned>(position);
-  }
-  return static_cast<std::byte>(value);
-}
-
 }  // namespace
 
 void fillRandom(std::span<std::byte> bytes) {
   if (RAND_bytes(reinterpret_cast<unsigned char*>(bytes.data()), static_cast<int>(bytes.size())) != 1) fail();
 }
 
+std::optional<CipherBlock> parseCipherKey(std::u16string_view digits) {
+  CipherBlock key = {};
+  if (digits.size() != 2 * key.size()) return std::nullopt;
+  for (std::size_t i = 0; i < digits.size(); ++i) {
+    const std::size_t value = std::u16string_view(u"0123456789abcdef").find(digits[i] | 0x20);
+    if (value == std::u16string_view::npos) return std::nullopt;
+    key[i / 2] = key[i / 2] << 4 | static_cast<std::byte>(value);
+  }
+  return key;
+}
+
 CipherBlock streamEncryptionKey() {
   std::u16string digits = ReadDatabaseRegistryValue(settingsKey, u"QueryEngine", u"StreamEncryptionKey", 256);
   if (digits.empty()) digits = u"5e91a07c33d84f26b1e0c97a4d52f813";
-  CipherBlock key;
-  if (digits.size() != 2 * key.size()) fail();
-  for (std::size_t i = 0; i < key.size(); ++i) key[i] = digitPair(std::u16string_view(digits).substr(2 * i, 2));
-  return key;
+  const auto key = parseCipherKey(digits);
+  if (!key) fail();
+  return *key;
 }
 
 void FreeCipher::operator()(evp_cipher_ctx_st* context) const { EVP_CIPHER_CTX_free(context); }

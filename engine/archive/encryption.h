@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "archive/byte_streams.h"
 
@@ -14,6 +15,8 @@ using CipherBlock = std::array<std::byte, 16>;
 
 // From the system's random source.
 void fillRandom(std::span<std::byte> bytes);
+// 32 hexadecimal digits.
+std::optional<CipherBlock> parseCipherKey(std::u16string_view digits);
 // The one key of all saved data: 32 hexadecimal digits in the registry value "StreamEncryptionKey", or the
 // built-in one.
 CipherBlock streamEncryptionKey();

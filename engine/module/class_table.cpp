@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "session/cqe_session.h"
+#include "session/cqe_util.h"
 
 namespace tv {
 namespace {
@@ -10,6 +11,8 @@ namespace {
 constinit ClassEntry classes[] = {
     {guid("8EFEFBF7-2A45-424E-8A06-FC72647A17C6"), u"QueryEngine.QESession", u"QESession Class", u"Apartment",
      ClassFactory(createAggregable<CQESession>)},
+    {guid("B138AA88-A4B7-447B-B1DC-6C87774C63CD"), u"QueryEngine.QEUtil", u"QEUtil Class", u"Both",
+     ClassFactory(createAlone<CQEUtil>)},
 };
 
 }  // namespace

@@ -1,0 +1,152 @@
+#include "session/connection_description.h"
+
+#include <tvqe/results.h>
+
+#include "core/password_names.h"
+#include "core/report_objects.h"
+#include "session/cqe_session.h"
+#include "session/stored_password.h"
+
+namespace tv {
+namespace {
+
+constexpr std::int32_t engineKind = 5;  // of a connection that this engine can open
+
+constexpr char16_t databaseDll[] = u"Database DLL";
+constexpr char16_t databaseType[] = u"QE_DatabaseType";
+constexpr char16_t serverDescription[] = u"QE_ServerDescription";
+constexpr char16_t logonProperties[] = u"QE_LogonProperties";
+constexpr char16_t connectionProperties[] = u"QE_QEProperties";
+
+ComPtr<IQTVPropertyBag> attributesOf(IQTVConnectionInfo& info) {
+  ComPtr<IQTVPropertyBag> attributes;
+  ThrowIfFailed(info.get_Attributes(attributes.put()));
+  if (!attributes) throw QEException(E_UNEXPECTED);
+  return attributes;
+}
+
+// ---- From a description ----
+
+std::u16string textIn(IQTVPropertyBag& bag, const Bstr& name) {
+  Bstr text;
+  ThrowIfFailed(bag.get_Text(name.get(), text.put()));
+  return text.str();
+}
+
+// Null when the description has none.
+ComPtr<IQTVPropertyBag> bagIn(IQTVPropertyBag& attributes, const char16_t* name) {
+  Variant value;
+  ThrowIfFailed(attributes.get_Value(Bstr(name).get(), &value));
+  return query<IQTVPropertyBag>(VariantGetInterface(value));
+}
+
+std::vector<Bstr> namesIn(IQTVPropertyBag& bag) {
+  ComPtr<IQTVNames> list;
+  std::int32_t count = 0;
+  ThrowIfFailed(bag.get_Names(list.put()));
+  if (!list) return {};
+  ThrowIfFailed(list->get_Count(&count));
+  std::vector<Bstr> names;
+  for (std::int32_t i = 0; i < count; ++i) ThrowIfFailed(list->get_Name(i, names.emplace_back().put()));
+  return names;
+}
+
+// A name that is there already stays as it is.
+void addText(CQEProperties& properties, std::u16string_view name, std::u16string_view text) {
+  const SessionLink session = SessionLink::weak(properties.session().get());  // which keeps the properties
+  const auto property = make<CQEProperty>(session, std::u16string(name), QEStringValue);
+  ThrowIfFailed(property->put_Value(Variant(text)));
+  properties.Add(property.get());
+}
+
+void replaceText(CQEProperties& properties, std::u16string_view name, std::u16string_view text) {
+  if (const auto property = properties.findProperty(name)) ThrowIfFailed(property->put_Value(Variant(text)));
+  else addText(properties, name, text);
+}
+
+// What the driver doesn't tell of itself. A driver that isn't installed here keeps nobody from the connection.
+void addConnectionProperties(CQEConnection& connection, IQTVPropertyBag& saved) {
+  ComPtr<IQEProperties> properties;
+  const HRESULT result = connection.get_Properties(properties.put());
+  if (result == QE_E_NO_DATABASE_DLL) return;
+  ThrowIfFailed(result);
+  const auto own = engineObject<CQEProperties>(properties.get());
+  for (const Bstr& name : namesIn(saved))
+    if (!own->findProperty(name.view())) addText(*own, name.view(), textIn(saved, name));
+}
+
+std::u16string storedPassword(IQTVConnectionInfo& info) {
+  const auto own = query<IQTVConnectionPassword>(&info);
+  return own ? ask(own.get(), &IQTVConnectionPassword::get_StoredPassword)
+             : ask(&info, &IQTVConnectionInfo::get_StoredPassword);
+}
+
+// ---- To a description ----
+
+void putText(IQTVPropertyBag& attributes, const char16_t* name, const std::u16string& text) {
+  ThrowIfFailed(attributes.put_Text(Bstr(name).get(), Bstr(text).get()));
+}
+
+template <class Takes>
+void putProperties(IQTVPropertyBag& attributes, const char16_t* name, IQEProperties* properties, Takes takes) {
+  const auto bag = createReportObject<IQTVPropertyBag>();
+  for (const auto& property : itemsOf<IQEProperty>(properties)) {
+    const Bstr propertyName(ask(property.get(), &IQEProperty::get_Name));
+    if (!takes(property.get(), propertyName.view())) continue;
+    Variant value = ask(property.get(), &IQEProperty::get_Value);  // empty for a password
+    ThrowIfFailed(VariantChangeType(&value, &value, 0, VT_BSTR));
+    ThrowIfFailed(bag->put_Value(propertyName.get(), value));
+  }
+  ThrowIfFailed(attributes.put_Bag(Bstr(name).get(), bag.get()));
+}
+
+}  // namespace
+
+ComPtr<CQEConnection> ConnectionInfoToQEConnection(CQESession& session, IQTVConnectionInfo& info,
+                                                   bool convertPassword) {
+  std::int32_t kind = 0;
+  ThrowIfFailed(info.get_Kind(&kind));
+  if (kind != engineKind) throw QEException(session.report(E_UNEXPECTED));
+  const auto attributes = attributesOf(info);
+  Bstr dll;
+  if (FAILED(attributes->get_Text(Bstr(databaseDll).get(), dll.put())) || dll.view().size() < 2)
+    throw QEException(session.report(E_FAIL));
+
+  ComPtr<IQEConnection> created;
+  ThrowIfFailed(session.CreateConnection(created.put()));
+  const auto connection = engineObject<CQEConnection>(created.get());
+  ThrowIfFailed(connection->put_DatabaseDLL(dll.get()));
+  if (const auto saved = bagIn(*attributes, connectionProperties)) addConnectionProperties(*connection, *saved);
+
+  CQEProperties& logon = connection->logonProperties();
+  if (const auto saved = bagIn(*attributes, logonProperties))
+    for (const Bstr& name : namesIn(*saved)) addText(logon, name.view(), textIn(*saved, name));
+  if (const auto userId = ask(&info, &IQTVConnectionInfo::get_UserId); !userId.empty())
+    replaceText(logon, u"UserID", userId);
+  if (const auto stored = convertPassword ? storedPassword(info) : std::u16string(); !stored.empty()) {
+    const auto password = decipherStoredPassword(stored);
+    if (!password) throw QEException(session.report(E_INVALIDARG));
+    replaceText(logon, u"Password", *password);
+  }
+  connection->markPasswords();
+  return connection;
+}
+
+void QEConnectionToConnectionInfo(IQEConnection& connection, bool convertPassword, IQTVConnectionInfo& info) {
+  const auto attributes = attributesOf(info);
+  info.put_Kind(engineKind);
+  putText(*attributes, databaseDll, ask(&connection, &IQEConnection::get_DatabaseDLL));
+  putText(*attributes, databaseType, ask(&connection, &IQEConnection::get_DatabaseType));
+  putText(*attributes, serverDescription, ask(&connection, &IQEConnection::get_ServerName));
+
+  ComPtr<IQEProperties> properties;
+  ThrowIfFailed(connection.get_LogonProperties(properties.put()));
+  putProperties(*attributes, logonProperties, properties.get(), [&](IQEProperty* property, std::u16string_view name) {
+    const bool isPassword = ask(property, &IQEProperty::get_Attributes) & QEPropAttribute_Password;
+    return convertPassword || !(isPassword || isPasswordName(name));
+  });
+  ThrowIfFailed(connection.get_Properties(properties.put()));
+  putProperties(*attributes, connectionProperties, properties.get(), [](auto&&...) { return true; });
+}
+
+}  // namespace tv
