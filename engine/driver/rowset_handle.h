@@ -1,8 +1,6 @@
 #pragma once
 
 #include <memory>
-#include <string>
-#include <unordered_map>
 #include <utility>
 
 #include "driver/db_dll.h"
@@ -34,8 +32,5 @@ class RowsetHandle {
   std::shared_ptr<DbDll> dbDll_;
   DbHandle handle_ = 0;
 };
-
-// Rowsets of commands that were run for their columns alone: whoever runs the same text next takes them over.
-using UnreadRowsets = std::unordered_map<std::u16string, RowsetHandle>;
 
 }  // namespace tv

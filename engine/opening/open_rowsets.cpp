@@ -54,6 +54,7 @@ ComPtr<IQERowset> openNode(const QueryNode& node, const VARIANT& bindings, const
   const auto hierarchy = query<IQERowsetHierarchy>(rowset);
   if (hierarchy) {
     hierarchy->put_ChildLookupOrder(node.childLookupOrder);
+    if (const auto own = engineObject<CQERowset>(rowset.get()); own && node.mustHaveRow) own->requireRow();
     hierarchy->put_DoOuterJoinWithParent(node.doOuterJoinWithParent ? VARIANT_TRUE : VARIANT_FALSE);
   }
   for (const auto& child : node.children) {

@@ -63,15 +63,10 @@ std::size_t QueryGraph::numberOf(const ComPtr<IQETable>& table) {
 std::size_t QueryGraph::numberOf(ComPtr<IQEConnection> connection) {
   const auto found = std::ranges::find(connections_, connection, &Connection::connection);
   if (found != connections_.end()) return static_cast<std::size_t>(found - connections_.begin());
-  const auto can = [&](std::uint32_t nameId) {
-    return connection && ReadBoolConnectionPropertyById(connection.get(), nameId);
-  };
-  graph_.connections.push_back({.joinsExternally = can(capability::canSupportExternalJoins)});
-  connections_.push_back({connection,
-                          {.selection = can(capability::canPushDownSelection),
-                           .orSelections = can(capability::canPushDownOrSelections),
-                           .nullTests = can(capability::canPushDownSelectIsNull),
-                           .grouping = can(capability::canPushDownGrouping)}});
+  const bool joinsExternally =
+      connection && ReadBoolConnectionPropertyById(connection.get(), capability::canSupportExternalJoins);
+  graph_.connections.push_back({.joinsExternally = joinsExternally});
+  connections_.push_back({connection, tv::abilitiesOf(connection.get())});
   return connections_.size() - 1;
 }
 

@@ -4,18 +4,11 @@
 #include <unordered_map>
 #include <vector>
 
+#include "criteria/source_abilities.h"
 #include "planner/table_joins.h"
 #include "query/query_parts.h"
 
 namespace tv {
-
-// What a connection's source does itself.
-struct SourceAbilities {
-  bool selection = false;
-  bool orSelections = false;
-  bool nullTests = false;
-  bool grouping = false;
-};
 
 // A query's tables, links and connections, numbered, and back again.
 class QueryGraph {

@@ -161,7 +161,7 @@ class Planner {
   }
 
   // What no source can answer alone is tested on joined rows. Nothing else is, since sources may compare texts in
-  // their own way.
+  // their own way: what one has left out for another reason than the engine's would be in no result.
   void distribute(IQERangeInfoNode* criteria, int level) {
     Place* const place = placeOfCriteria(criteria);
     if (!place && ask(criteria, &IQERangeInfoNode::get_NodeType) == QERange_AndNode) {
@@ -193,20 +193,20 @@ class Planner {
     return place;
   }
 
-  // False when joined rows may still fail the criteria: a parent's row stays when no row of the node meets them.
+  // False when only joined rows can be tested.
   bool select(Place& place, IQERangeInfoNode* criteria) {
-    // Such a row would pass for one without a match.
-    if (place.mayLackRows && options_.joinsRows && FindRangeInfoFeatures(criteria).hasNullTest) return false;
+    if (place.mayLackRows && options_.joinsRows) {
+      // A parent's row without a match would pass for one whose matches failed the test.
+      if (FindRangeInfoFeatures(criteria).hasNullTest) return false;
+      place.node.mustHaveRow = true;
+    }
     addCriteria(place.query().rangeInfo, criteria);
-    return !place.mayLackRows;
+    return true;
   }
 
   static bool canSelect(Place& place) {
     const QueryParts& query = place.query();
-    if (!query.rangeInfo) return true;
-    if (!place.abilities.selection || query.type != QueryType_Tables) return false;
-    const RangeInfoFeatures needed = FindRangeInfoFeatures(query.rangeInfo.get());
-    return (!needed.hasOrNode || place.abilities.orSelections) && (!needed.hasNullTest || place.abilities.nullTests);
+    return !query.rangeInfo || (query.type == QueryType_Tables && place.abilities.canTest(query.rangeInfo.get()));
   }
   bool canGroup() {
     Place& root = places_.front();

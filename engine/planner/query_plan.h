@@ -17,6 +17,7 @@ struct QueryNode {
   ComPtr<IQETable> rowsetTable;     // the node's rows are those of this table's own rowset; null for other nodes
   ComPtr<IQELinkNode> parentLinks;  // null: every row goes with every row of the parent
   bool doOuterJoinWithParent = true;
+  bool mustHaveRow = false;  // joined rows without one of this node are left out, though others of its parent stay
   QEChildLookupOrderEnum childLookupOrder = QEChildLookup_AllCombinations;
   std::vector<std::unique_ptr<QueryNode>> children;
 };

@@ -109,6 +109,9 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
     hasOwnTest_ = false;
     source_->forgetRows();
   }
+  // Of a tree whose rows are joined: those without a row of this rowset are left out.
+  void requireRow() { requiresRow_ = true; }
+  bool requiresRow() const { return requiresRow_; }
   // Leaves out rows that the source was never told to leave out. Other conditions take the place of earlier ones.
   void select(const RowConditions& conditions);
 
@@ -207,12 +210,14 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   std::vector<ComPtr<IQERowsetHierarchy>> childHierarchies_;  // of the same
   QEChildLookupOrderEnum childLookupOrder_ = QEChildLookup_AllCombinations;
   bool doOuterJoinWithParent_ = true;
+  bool requiresRow_ = false;
   std::optional<ParentLinks> parentLinks_;
 
   // ---- Which rows belong to the rowset ----
 
   static CQERowsetColumn* findColumn(CQERowset* rowset, IUnknown* field);
-  ParentLinks::Fields linkedFields();
+  // Their values are those that hosts get, or those for a source.
+  ParentLinks::Fields linkedFields(bool forSource);
   // False when there can be no rows for the parent's current one.
   bool followParent();
   bool standWithoutRow();

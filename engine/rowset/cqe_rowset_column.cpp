@@ -31,17 +31,25 @@ const Variant* CQERowsetColumn::valueAtHand() {
   if (rowOfValue_ == rowset_.currentRow()) return current_;
   const Variant* const kept = rowset_.keptValue(position_);
   if (!kept) return nullptr;
+  take(kept);
+  return current_;
+}
+
+void CQERowsetColumn::take(const Variant* delivered) {
+  delivered_ = current_ = delivered;
+  if (!HasFieldType(*delivered, type_)) {
+    convertedValue_ = *delivered;
+    ConvertToFieldType(convertedValue_, type_);
+    current_ = &convertedValue_;
+  }
   rowOfValue_ = rowset_.currentRow();
-  return current_ = kept;
 }
 
 const Variant& CQERowsetColumn::value() {
   if (rowOfValue_ == rowset_.currentRow()) return *current_;
   // A sink of that move may have read the value, which some sources give only once.
   if (rowset_.goToRowFor(position_) && rowOfValue_ == rowset_.currentRow()) return *current_;
-  current_ = rowset_.readValue(position_, value_);
-  if (current_ == &value_) ConvertToFieldType(value_, type_);
-  rowOfValue_ = rowset_.currentRow();
+  take(rowset_.readValue(position_, value_));
   return *current_;
 }
 
@@ -49,6 +57,11 @@ const Variant& CQERowsetColumn::valueForHosts() {
   if (!mayHaveSinks()) return value();
   ThrowIfFailed(get_Value(changedValue_.put()));
   return changedValue_;
+}
+
+const Variant& CQERowsetColumn::valueForSources() {
+  const Variant& value = valueForHosts();
+  return &value == current_ && value.vt == VT_BSTR && delivered_->vt == VT_BSTR ? *delivered_ : value;
 }
 
 HRESULT CQERowsetColumn::get_UsingClientBindingInfo(VARIANT_BOOL* usesBinding) {

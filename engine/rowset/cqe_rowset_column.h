@@ -32,15 +32,21 @@ class CQERowsetColumn final : public EngineTreeObject<IQERowsetColumn, EventSour
   const Variant& value();
   // The value that hosts get, with what sinks make of it.
   const Variant& valueForHosts();
+  // The same for a source that looks for it: with the blanks that hosts don't see at the end of a text.
+  const Variant& valueForSources();
 
  private:
+  void take(const Variant* delivered);
+
   CQERowset& rowset_;
   const std::size_t position_;
   IQEField& field_;
   const VARTYPE type_;
   std::uint64_t rowOfValue_ = 0;
   Variant value_;
-  const Variant* current_ = &value_;  // or where the rowset's source keeps it
+  const Variant* delivered_ = &value_;  // or where the rowset's source keeps it
+  Variant convertedValue_;
+  const Variant* current_ = &value_;  // that one, unless hosts get it as it was delivered
   Variant changedValue_;              // by sinks
 };
 

@@ -57,7 +57,7 @@ HRESULT CQERowset::get_ParentRowsetLinks(IQELinkNode** links) {
   if (!links) return report(E_POINTER);
   *links = nullptr;
   if (!parentLinks_) return E_FAIL;
-  return method([&] { return assignOut(links, parentLinks_->nodes(linkedFields(), session())); });
+  return method([&] { return assignOut(links, parentLinks_->nodes(linkedFields(false), session())); });
 }
 
 HRESULT CQERowset::put_ParentRowsetLinks(IQELinkNode* links) {
@@ -120,12 +120,13 @@ CQERowsetColumn* CQERowset::findColumn(CQERowset* rowset, IUnknown* field) {
   return nullptr;
 }
 
-ParentLinks::Fields CQERowset::linkedFields() {
+ParentLinks::Fields CQERowset::linkedFields(bool forSource) {
   return {
       .outerValue = [=, this](IUnknown* field) -> std::optional<Variant> {
         // The host may let go of the parent while its value is read.
         const ComPtr<CQERowsetColumn> column(findColumn(parentRowset().get(), field));
-        return column ? std::optional(column->valueForHosts()) : std::nullopt;
+        if (!column) return std::nullopt;
+        return forSource ? column->valueForSources() : column->valueForHosts();
       },
       .find =
           [=, this](IUnknown* field) {
@@ -144,12 +145,16 @@ bool CQERowset::followParent() {
     return knowsParentRow_ = true;
   }
   ComPtr<IQERangeInfoNode> criteria;
-  if (parentLinks_ && !(criteria = parentLinks_->criteria(linkedFields(), session()))) return standWithoutRow();
-  parentTest_.reset();
-  if (criteria) parentTest_.emplace(compile(criteria.get(), nullptr));
   // Criteria on fields of the rowset's own would keep it alive, and no source could use them.
-  if (hasOwnFields_) criteria.reset();
-  source_->restrictTo({!parent_.expired(), std::move(criteria)});
+  const bool isForSource = !hasOwnFields_;
+  const auto build = [&](bool forSource) {
+    return parentLinks_ ? parentLinks_->criteria(linkedFields(forSource), session()) : nullptr;
+  };
+  if (parentLinks_ && !(criteria = build(isForSource))) return standWithoutRow();
+  parentTest_.reset();
+  // What the source has tested isn't tested again: it may compare texts in another way.
+  const bool isTested = source_->restrictTo({!parent_.expired(), isForSource ? criteria : nullptr});
+  if (criteria && !isTested) parentTest_.emplace(compile((isForSource ? build(false) : criteria).get(), nullptr));
   knowsParentRow_ = true;
   return true;
 }
@@ -181,7 +186,7 @@ CQERowset::KeyLookup CQERowset::lookUpByKey() {
   if (!keyColumns_) return KeyLookup::Unknown;
   key_.clear();
   for (const KeyColumn& column : *keyColumns_) {
-    const VARIANT& value = column.outer->valueForHosts();
+    const VARIANT& value = column.outer->valueForSources();
     if (VariantIsNull(value)) return KeyLookup::NoRow;
     key_.push_back({column.own, &value});
   }

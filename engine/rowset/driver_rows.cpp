@@ -57,6 +57,7 @@ DriverRows::DriverRows(ComPtr<CQEConnection> connection, PreparedQuery query, bo
     : connection_(std::move(connection)),
       dbDll_(connection_->dbDll()),
       query_(std::move(query)),
+      abilities_(abilitiesOf(connection_.get())),
       fetchesSequentially_(ReadBoolConnectionPropertyById(connection_.get(), fetchValuesSequentially)),
       forSchemaOnly_(forSchemaOnly),
       canRewind_(query_.type != QueryType_Tables) {
@@ -112,12 +113,9 @@ QERowsetStateEnum DriverRows::state() {
 void DriverRows::open() {
   if (connection_->dbDll() != dbDll_ || !connection_->isOpenNow())
     throw QEException(QE_E_CONNECTION_CLOSED, message::connectionIsClosed);
-  if (state_ != QERowsetOpening) {
-    prepareExecution();
-    rowset_ = takeUnreadRowset();
-  }
+  if (state_ != QERowsetOpening) prepareExecution();
   Owned<DbErrorInfo> error;
-  const DbErr status = state_ == QERowsetOpening || !rowset_ ? execute(error) : DbErr_NoError;
+  const DbErr status = execute(error);
   if (status == DbErr_StillExecuting) {
     state_ = QERowsetOpening;
     return;
@@ -130,8 +128,12 @@ void DriverRows::open() {
   state_ = QERowsetOpen;
   place_ = beforeFirst;
   // When this fails, the next move tries again.
-  if (forSchemaOnly_) keepForNextUser();
-  else prepareReading();
+  if (forSchemaOnly_) {
+    describeColumns();
+    rowset_.close(&error);
+  } else {
+    prepareReading();
+  }
   if (listener_) listener_->openComplete(QEEventStatus_Ok);
 }
 
@@ -159,6 +161,11 @@ void DriverRows::buildCommandText() {
   const DbErr status = dbDll_->DbBuildCommand(connection_->logonHandle(), query_.definition.get(), execution_->options,
                                               false, text, &error);
   if (status != DbErr_NoError && status != DbErr_NotImplemented) fail(status, error);
+}
+
+bool DriverRows::restrictTo(const ParentLink& link) {
+  parentLink_ = link;
+  return link.criteria && query_.type == QueryType_Tables && abilities_.canTest(link.criteria.get());
 }
 
 // The parent's row comes first.
@@ -193,25 +200,10 @@ DriverRows::Execution::~Execution() {
   for (DbValue* const value : output) Owned<DbValue>::destroy(value);
 }
 
-RowsetHandle DriverRows::takeUnreadRowset() {
-  if (query_.type != QueryType_CommandText) return {};
-  auto unread = connection_->unreadRowsets().extract(execution_->commandText);
-  return unread ? std::move(unread.mapped()) : RowsetHandle();
-}
-
-void DriverRows::keepForNextUser() {
-  describeColumns();
-  if (query_.type != QueryType_CommandText ||
-      ReadBoolConnectionPropertyById(connection_.get(), capability::canHandleParameterizedCommand))
-    return;
-  connection_->unreadRowsets().insert_or_assign(execution_->commandText, std::move(rowset_));
-}
-
 // Also for a rowset that was opened for its columns alone and is read after all.
 void DriverRows::prepareReading() {
   if (isBound_ || state_ == QERowsetOpening) return;
   forSchemaOnly_ = false;
-  if (!rowset_) rowset_ = takeUnreadRowset();
   if (!rowset_) return open();
   describeColumns();
   bindColumns();
@@ -586,9 +578,7 @@ void DriverRows::read(std::size_t position, Variant& value) {
 const Variant* DriverRows::keptValue(std::size_t position) {
   if (record_.empty()) return nullptr;
   const Column& column = columns_[position];
-  Variant& value = record_[column.place];
-  ConvertToFieldType(value, column.hostType);
-  return &value;
+  return &record_[column.place];
 }
 
 std::size_t DriverRows::readRows(std::span<const std::size_t> columns, std::size_t maximum,

@@ -4,7 +4,7 @@
 #include <optional>
 #include <span>
 
-#include "core/value_types.h"
+#include "criteria/source_abilities.h"
 #include "driver/record_pool.h"
 #include "driver/rowset_handle.h"
 #include "rowset/prepared_query.h"
@@ -17,7 +17,7 @@ namespace tv {
 class DriverRows final : public RowSource {
  public:
   // Runs the query with the first move to the first row. When only the columns are wanted, the driver's rowset
-  // stays unread and serves whoever opens the same command next.
+  // closes once they are known, so that it locks nothing; who reads rows after all runs the query again.
   DriverRows(ComPtr<CQEConnection> connection, PreparedQuery query, bool forSchemaOnly = false);
   // Rows that the driver has already.
   DriverRows(ComPtr<CQEConnection> connection, RowsetHandle rowset);
@@ -37,7 +37,7 @@ class DriverRows final : public RowSource {
   bool usesClientBuffer(std::size_t column) const override;
 
   bool canScroll() const override { return !goesForwardOnly_ && !pool_ && (isBound_ || !isToReadAhead()); }
-  void restrictTo(const ParentLink& link) override { parentLink_ = link; }
+  bool restrictTo(const ParentLink& link) override;
   void invalidate() override;
   Landing move(RowMove move) override;
   std::size_t rowsAtHand() const override;
@@ -58,7 +58,6 @@ class DriverRows final : public RowSource {
     std::u16string fullName = {};
     QEValueTypeEnum type = QEUnknownValue;
     std::int32_t size = 0;
-    VARTYPE hostType = ValueTypeToVarType(type);
 
     std::size_t place = 0;  // in the order of reading
     DbHandle binding = 0;
@@ -121,8 +120,6 @@ class DriverRows final : public RowSource {
   void buildCommandText();
   void selectRows();
   DbErr execute(Owned<DbErrorInfo>& error);
-  RowsetHandle takeUnreadRowset();
-  void keepForNextUser();
   void prepareReading();
   void release();
   DbErr closeRowset(Owned<DbErrorInfo>& error);
@@ -155,6 +152,7 @@ class DriverRows final : public RowSource {
   const ComPtr<CQEConnection> connection_;
   const std::shared_ptr<DbDll> dbDll_;
   PreparedQuery query_;
+  const SourceAbilities abilities_;
   const bool fetchesSequentially_;  // every value, in the order of the columns
   bool forSchemaOnly_ = false;
   bool isAttached_ = false;

@@ -38,6 +38,7 @@ std::unique_ptr<JoinedRows::Node> JoinedRows::makeNode(ComPtr<CQERowset> rowset)
   node->isOuterJoined =
       ask(rowset.get(), &IQERowsetHierarchy::get_DoOuterJoinWithParent, VARIANT_TRUE) != VARIANT_FALSE;
   node->lookupOrder = ask(rowset.get(), &IQERowsetHierarchy::get_ChildLookupOrder, QEChildLookup_AllCombinations);
+  if (rowset->requiresRow()) requiredRowsets_.push_back(rowset.get());
   rowsets_.push_back(std::move(rowset));
   for (const auto& item : itemsOf<IQERowset>(ask(node->rowset.get(), &IQERowset::get_ChildRowsets).get())) {
     auto child = engineObject<CQERowset>(item.get());
@@ -111,6 +112,7 @@ Landing JoinedRows::move(RowMove move) {
     }
   }
   isOnRow_ = move == RowMove::First ? moveToFirst(*root_) : moveToNext(*root_, true);
+  while (isOnRow_ && !std::ranges::all_of(requiredRowsets_, &CQERowset::hasRow)) isOnRow_ = moveToNext(*root_, true);
   isPending_ = !isOnRow_ && move == RowMove::First && state() == QERowsetOpening;
   return isPending_ ? Landing::Pending : isOnRow_ ? Landing::Row : Landing::NoRow;
 }

@@ -50,7 +50,8 @@ class JoinedRows final : public RowSource {
   bool moveOrUseNulls(Node& child);
 
   const RowConditions conditions_;
-  std::vector<ComPtr<CQERowset>> rowsets_;  // the root first, then each child with those below it
+  std::vector<ComPtr<CQERowset>> rowsets_;         // the root first, then each child with those below it
+  std::vector<const CQERowset*> requiredRowsets_;  // without whose rows there is no joined one
   const std::unique_ptr<Node> root_;
   std::vector<CQERowsetColumn*> columns_;
   std::vector<ComPtr<CQEClientBindingInfo>> clientBuffers_;

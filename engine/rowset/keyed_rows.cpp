@@ -289,11 +289,12 @@ bool KeyedRows::findRows(std::span<const KeyValue> key, std::size_t more) {
   return false;
 }
 
-void KeyedRows::restrictTo(const ParentLink& link) {
+bool KeyedRows::restrictTo(const ParentLink& link) {
   const auto answer = asked_.empty() ? answers_.end() : answers_.find(asked_);
-  if (answer == answers_.end()) return source_->restrictTo(link);
+  if (answer == answers_.end()) return sourceTests_ = source_->restrictTo(link);
   start_ = answer->second;
   isFound_ = true;
+  return sourceTests_;
 }
 
 // Reads the answer to what was asked.
@@ -341,8 +342,7 @@ void KeyedRows::read(std::size_t column, Variant& value) {
 
 const Variant* KeyedRows::keptValue(std::size_t column) {
   if (!isFound_) return source_->keptValue(column);
-  const Variant& value = this->value(row_, column);
-  return HasFieldType(value, types_[column]) ? &value : nullptr;
+  return &value(row_, column);
 }
 
 }  // namespace tv

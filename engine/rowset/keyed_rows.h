@@ -42,7 +42,7 @@ class KeyedRows final : public RowSource {
 
   bool findsRowsByKey() const override { return !usesBuffers_; }
   bool findRows(std::span<const KeyValue> key, std::size_t more) override;
-  void restrictTo(const ParentLink& link) override;
+  bool restrictTo(const ParentLink& link) override;
   void forgetRows() override;
   void invalidate() override;
   Landing move(RowMove move) override;
@@ -112,6 +112,7 @@ class KeyedRows final : public RowSource {
 
   // What the source said of values that only it can compare. These rows stand behind the others, in further lists.
   std::unordered_map<std::u16string, RowNumber> answers_;
+  bool sourceTests_ = false;
   std::u16string asked_;  // whose answer is to be kept; empty for none
 
   // The rows that were found, unless it is the source itself that gives them.

@@ -92,9 +92,9 @@ class RowSource {
   // Whether hosts are told by S_FALSE, or an error, that there is no row; otherwise only by EOF.
   virtual bool reportsNoRow() const { return true; }
 
-  // From the next move to the first or last row on. The source may leave out other rows or not: the rowset looks at
-  // each one, too.
-  virtual void restrictTo(const ParentLink&) {}
+  // From the next move to the first or last row on. True: the source gives no other rows. False: the rowset is to look
+  // at each one.
+  virtual bool restrictTo(const ParentLink&) { return false; }
   // The same when the rows are those with certain values. True: the source has just these rows ready, and the rowset
   // needn't look at them. False: it is to be restricted by criteria.
   virtual bool findsRowsByKey() const { return false; }
@@ -114,7 +114,7 @@ class RowSource {
 
   // The value in the current row, as the source has it; an empty one is null.
   virtual void read(std::size_t column, Variant& value) = 0;
-  // The same where it is kept as hosts get it, until the next call that moves. Null: it is to be read.
+  // The same where it is kept until the next call that moves. Null: it is to be read.
   virtual const Variant* keptValue(std::size_t) { return nullptr; }
 
   // For work on many rows: appends the values of the given columns, row after row, and gives the number of rows. Those

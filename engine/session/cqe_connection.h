@@ -12,7 +12,7 @@
 
 #include "core/cqe_properties.h"
 #include "core/object_base.h"
-#include "driver/rowset_handle.h"
+#include "driver/db_dll.h"
 #include "session/data_source.h"
 #include "session/tables/cqe_parameters.h"
 
@@ -109,7 +109,6 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
   // The driver object and the logon that calls for this connection go through; null and 0 without one.
   std::shared_ptr<DbDll> dbDll() const { return source_->dbDll(); }
   DbHandle logonHandle() const { return source_->logonHandle(); }
-  UnreadRowsets& unreadRowsets() { return unreadRowsets_; }
 
   // ---- For its source ----
   bool isOpen() const { return state_ == QEConnectionOpen || state_ == QEConnectionOpenDesignOnly; }
@@ -175,7 +174,6 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
   QEChangeTypeEnum parameterChanges_ = QEChange_None;
 
   std::unordered_set<CQETable*> boundTables_;
-  UnreadRowsets unreadRowsets_;  // of the present logon
 };
 
 using CQEConnections = QEObjectCollection<IQEConnections, IQEConnection>;

@@ -63,7 +63,6 @@ HRESULT DriverSource::cancelLogon() {
 }
 
 HRESULT DriverSource::logOff() {
-  connection_.unreadRowsets().clear();
   if (!logonHandle_) return S_OK;
   Owned<DbErrorInfo> error;
   const DbErr status = dbDll_->DbLogoffServer(std::exchange(logonHandle_, 0), &error);

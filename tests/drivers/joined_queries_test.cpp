@@ -18,14 +18,17 @@ using Rows = std::vector<std::vector<std::u16string>>;
 
 constexpr std::size_t tableCount = 4;
 constexpr std::size_t columnCount = 3;
-// Texts in two letter cases: the same text for the engine, but not for most sources.
+// Texts in two letter cases, or with a blank at their end: the same text for the engine, but not for most sources.
 const std::vector<std::u16string> someValues[columnCount] = {
     {u"1", u"2", u"3", u"4", u"NULL"},
-    {u"'a'", u"'A'", u"'b'", u"'Ö'", u"'ö'", u"''", u"NULL"},
+    {u"'a'", u"'A'", u"'a '", u"'b'", u"'C'", u"'Ö'", u"'ö'", u"''", u"NULL"},
     {u"'2026-01-31'", u"'2026-02-01'", u"'1899-12-30'", u"NULL"}};
 const std::u16string columnNames[columnCount] = {u"n", u"x", u"d"};
 
-std::u16string textOf(const VARIANT& value) { return value.vt == VT_EMPTY ? u"-" : VariantToString(value); }
+// Hosts don't see blanks at the end.
+std::u16string textOf(const VARIANT& value) {
+  return value.vt == VT_EMPTY ? u"-" : std::u16string(trimRight(VariantToString(value)));
+}
 
 struct JoinedQueries : SourceUnderTest {
   JoinedQueries() {
@@ -82,31 +85,40 @@ struct JoinedQueries : SourceUnderTest {
     command += u" FROM " + tableName(0);
   }
   void addLink(std::size_t from, std::size_t to, std::size_t column, bool isOuter) {
+    constexpr std::pair<QELinkOperatorEnum, const char16_t*> operators[] = {
+        {QEEqualLink, u" = "}, {QEEqualLink, u" = "}, {QENotEqualLink, u" <> "}, {QELessThanOrEqualLink, u" <= "}};
+    const auto& [linkOperator, comparison] = operators[number(0, 3)];
     ComPtr<IQELink> link;
     session->CreateLink(link.put());
     link->put_FromField(field(from, column).get());
     link->put_ToField(field(to, column).get());
+    link->put_LinkOperator(linkOperator);
     link->put_JoinType(isOuter ? QELeftOuterJoin : QEInnerJoin);
     ask(query.get(), &IQEQueryInfo::get_Links)->Add(link.get());
-    command += (isOuter ? u" LEFT JOIN " : u" JOIN ") + tableName(to) + u" ON " + columnName(from, column) + u" = " +
-               columnName(to, column);
+    command += (isOuter ? u" LEFT JOIN " : u" JOIN ") + tableName(to) + u" ON " + columnName(from, column) +
+               comparison + columnName(to, column);
   }
   void addCriteria(std::size_t tables) {
     const bool isOr = number(0, 1) == 0;
     ComPtr<IQERangeInfoNode> all;
     for (int i = number(0, 2); i > 0; --i) {
       const auto table = static_cast<std::size_t>(number(0, static_cast<int>(tables) - 1));
-      const int value = number(1, 4);
-      const bool isLess = number(0, 1) == 0;
+      // What several sources decide together is tested by the engine, which orders texts in its own way.
+      const auto column = static_cast<std::size_t>(number(0, isOr ? 0 : 1));
+      const std::u16string value =
+          column == 0 ? fromUtf8(std::to_string(number(1, 4))) : pick<std::u16string>({u"B", u"b"});
+      const std::pair<QERangeOperatorEnum, const char16_t*> operators[] = {
+          {QESelectIfLessThan, u" < "}, {QESelectIfNotLessThan, u" >= "}, {QESelectIfNotEqual, u" <> "}};
+      const auto& [rangeOperator, comparison] = operators[number(0, 2)];
       ComPtr<IQERangeInfoNode> node;
       session->CreateRangeInfoNode(node.put());
-      node->put_Field(field(table, 0).get());
-      node->put_Operator(isLess ? QESelectIfLessThan : QESelectIfEqual);
+      node->put_Field(field(table, column).get());
+      node->put_Operator(rangeOperator);
       node->put_Value(Variant(value));
       command += (!all   ? u" WHERE "
                   : isOr ? u" OR "
                          : u" AND ") +
-                 columnName(table, 0) + (isLess ? u" < " : u" = ") + fromUtf8(std::to_string(value));
+                 columnName(table, column) + comparison + (column == 0 ? value : u"'" + value + u"'");
       if (!all) all = node;
       else if (isOr) all->AppendORedCriteria(node.get());
       else all->AppendANDedCriteria(node.get());

@@ -193,7 +193,8 @@ TEST_F(QueryPlans, JoinedRowsMeetWhatNodesCannotTest) {
   EXPECT_EQ(CriteriaTest::describe(latest.recordSelection.get()), "Or(Az:1:1,Nz:1:1)");
   parts.rangeInfo = join(QERange_AndNode, {is(u"Az"), is(u"Nz")});
   EXPECT_EQ(plan(joined), "Ay Ax where Az:1:1 {Ny Nx Nz where Nz:1:1 !}");
-  EXPECT_EQ(CriteriaTest::describe(latest.recordSelection.get()), "Nz:1:1");
+  EXPECT_FALSE(latest.recordSelection);
+  EXPECT_TRUE(latest.root->children[0]->mustHaveRow);
   // Rows of N that have a value must not become missing ones.
   parts.rangeInfo = is(u"Nz", QESelectIfIsNull);
   EXPECT_EQ(plan(joined), "Ay Ax {Ny Nx Nz}");

@@ -439,43 +439,19 @@ INSTANTIATE_TEST_SUITE_P(Drivers, DriverKindTest,
 
 // ---- Rowsets that were opened for their columns ----
 
-TEST_F(DriverRowsTest, HandsAnUnreadRowsetOn) {
-  for (const bool firstClosesFirst : {true, false}) {
-    driver->forgetCalls();
-    auto schema = command(u"Orders", true);
-    EXPECT_EQ(schema->MoveFirst(), S_OK);
-    EXPECT_EQ(columnNames(schema.get()), (Texts{u"Id", u"Note", u"Name"}));
-    auto rowset = command();
-    EXPECT_EQ(read(rowset.get()), Numbers(all));
-    EXPECT_EQ(executions(), 1);
-    (firstClosesFirst ? schema : rowset).reset();
-    (firstClosesFirst ? rowset : schema).reset();
-    EXPECT_EQ(driver->countCalls("DbCloseRowset"), 1);
-  }
-}
-
-TEST_F(DriverRowsTest, ReadsWhatWasOpenedForItsColumns) {
+TEST_F(DriverRowsTest, ClosesWhatWasOpenedForItsColumns) {
   const auto schema = command(u"Orders", true);
-  const auto second = command(u"Orders", true);
-  schema->MoveFirst();
-  second->MoveFirst();
-  EXPECT_EQ(executions(), 1);
-  EXPECT_EQ(driver->countCalls("DbReadRecord"), 0);
-  EXPECT_EQ(schema->MoveNext(), S_OK);  // takes the one that both have seen
-  EXPECT_EQ(number(schema.get()), 1);
-  EXPECT_EQ(executions(), 1);
-  EXPECT_EQ(second->MoveLast(), S_OK);
-  EXPECT_EQ(number(second.get()), 3);
-  EXPECT_EQ(number(schema.get()), 1);
-  EXPECT_EQ(executions(), 2);
-}
-
-TEST_F(DriverRowsTest, KeepsNoUnreadRowsetOfAnEarlierLogon) {
-  command(u"Orders", true)->MoveFirst();
-  reopen();
+  EXPECT_EQ(schema->MoveFirst(), S_OK);
+  EXPECT_EQ(columnNames(schema.get()), (Texts{u"Id", u"Note", u"Name"}));
   EXPECT_EQ(driver->countCalls("DbCloseRowset"), 1);
+  EXPECT_EQ(driver->countCalls("DbReadRecord"), 0);
+
+  // Whoever reads rows gets those of that time.
   EXPECT_EQ(read(command().get()), Numbers(all));
   EXPECT_EQ(executions(), 2);
+  EXPECT_EQ(schema->MoveNext(), S_OK);
+  EXPECT_EQ(number(schema.get()), 1);
+  EXPECT_EQ(executions(), 3);
 }
 
 // ---- Buffers of the host ----

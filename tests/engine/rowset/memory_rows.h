@@ -51,7 +51,10 @@ class MemoryRows final : public RowSource {
   }
 
   bool canScroll() const override { return data_.canScroll; }
-  void restrictTo(const ParentLink& parent) override { data_.parent = parent; }
+  bool restrictTo(const ParentLink& parent) override {
+    data_.parent = parent;
+    return false;
+  }
   RowConditions conditions() override { return data_.conditions; }
 
   Landing move(RowMove move) override {
