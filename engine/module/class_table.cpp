@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "semlar_view/cqtv_enterprise_session_manager.h"
 #include "session/cqe_session.h"
 #include "session/cqe_util.h"
 
@@ -9,6 +10,8 @@ namespace tv {
 namespace {
 
 constinit ClassEntry classes[] = {
+    {guid("3C19A4FC-D8A7-4375-BC70-113BD00C60A4"), u"QueryEngine.QTVEnterpriseSessionManager",
+     u"QTVEnterpriseSessionManager Class", u"Apartment", ClassFactory(createAggregable<CQTVEnterpriseSessionManager>)},
     {guid("8EFEFBF7-2A45-424E-8A06-FC72647A17C6"), u"QueryEngine.QESession", u"QESession Class", u"Apartment",
      ClassFactory(createAggregable<CQESession>)},
     {guid("B138AA88-A4B7-447B-B1DC-6C87774C63CD"), u"QueryEngine.QEUtil", u"QEUtil Class", u"Both",

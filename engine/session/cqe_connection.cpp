@@ -11,8 +11,11 @@
 namespace tv {
 
 CQEConnection::CQEConnection(CQESession& session)
+    : CQEConnection(session, [](CQEConnection& connection) { return std::make_unique<DriverSource>(connection); }) {}
+
+CQEConnection::CQEConnection(CQESession& session, const MakeDataSource& makeSource)
     : EngineTreeObject(SessionLink::counted(&session)),
-      source_(std::make_unique<DriverSource>(*this)),
+      source_(makeSource(*this)),
       currentDirectory_(tv::currentDirectory()) {}
 
 CQEConnection::~CQEConnection() {
@@ -125,6 +128,7 @@ HRESULT CQEConnection::get_ConnectionsUsed(IQEQueryInfo* query, IQEConnections**
 // ---- Logon ----
 
 HRESULT CQEConnection::Open(QEOpenConnectionOptionEnum options) {
+  if (!isOpeningAllowed_) return report(QE_E_OPEN_FAILED, message::connectionNotOpened);
   const bool isEnough =
       state_ == QEConnectionOpen || (state_ == QEConnectionOpenDesignOnly && (options & QEOpenConnection_DesignOnly));
   return isEnough ? S_FALSE : method([&] { source_->open(options); });
@@ -215,7 +219,8 @@ HRESULT CQEConnection::HandleDbLogonUIRequest(VARIANT request, BSTR context, IQE
 
 HRESULT CQEConnection::get_Properties(IQEProperties** properties) {
   return answer(properties, [&] {
-    if (!properties_) properties_ = fetchProperties();
+    if (properties_) source_->updateCapabilities(*properties_);
+    else properties_ = fetchProperties();
     return properties_;
   });
 }

@@ -27,7 +27,8 @@ class CQETables;
 class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_IQEConnectionEvents>>,
                             public TableConnection {
  public:
-  explicit CQEConnection(CQESession& session);
+  explicit CQEConnection(CQESession& session);  // of a source that a driver reaches
+  CQEConnection(CQESession& session, const MakeDataSource& makeSource);
   ~CQEConnection() override;
 
   // ---- What it connects to ----
@@ -113,15 +114,19 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
   // ---- For its source ----
   bool isOpen() const { return state_ == QEConnectionOpen || state_ == QEConnectionOpenDesignOnly; }
   void setState(QEConnectionStateEnum state) { state_ = state; }
+  // For a user who has no right to it.
+  void forbidOpening() { isOpeningAllowed_ = false; }
   void fireWillConnect();
   void fireConnectComplete(QEEventStatusEnum status);
   CQEProperties& logonProperties();
+  QEChangeTypeEnum parameterChanges() const { return parameterChanges_; }
   const std::vector<std::uint8_t>& binaryLogonData() const { return binaryLogonData_; }
   const std::u16string& currentDirectory() const { return currentDirectory_; }
   // As the logon gives them back.
   void takeLogonInfo(const DbLogonInfo& info);
   void markPasswords();
-  // Asks for the names and capabilities again.
+  // Asks for the names again, or for the capabilities, too.
+  void fetchNames();
   void followSource();
   void forgetCapabilities();  // of a driver that isn't the connection's any more
 
@@ -143,7 +148,6 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
   void cleanUp() override { Close(); }
 
   void fetchServerName();
-  void fetchNames();
   ComPtr<CQEProperties> fetchProperties();
   // Asks anew and keeps what the host added.
   std::int32_t rebuildProperties();
@@ -157,6 +161,7 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
   const std::unique_ptr<DataSource> source_;
   QEConnectionStateEnum state_ = QEConnectionClosed;
   bool isClosing_ = false;
+  bool isOpeningAllowed_ = true;
   std::u16string databaseType_;  // as the source said last
   std::u16string serverName_;
   std::u16string currentDirectory_;

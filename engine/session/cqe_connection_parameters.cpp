@@ -22,7 +22,7 @@ HRESULT CQEConnection::get_ConnectionParameters(IQEParameters** parameters) {
 HRESULT CQEConnection::ResyncConnectionParameters(QEChangeTypeEnum* changes) {
   if (!changes) return report(E_POINTER);
   *changes = parameterChanges_;
-  if (parameterChanges_ != QEChange_None) return S_OK;  // told once, true for good
+  if (parameterChanges_ != QEChange_None || !source_->knowsParameters()) return S_OK;  // told once, true for good
   return method([&] {
     const auto latest = fetchConnectionParameters();
     if (!parameters_) return setChild(parameters_, latest);

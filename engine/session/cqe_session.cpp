@@ -214,10 +214,14 @@ void CQESession::keepHostEnvironment() {
 HRESULT CQESession::CreateConnection(IQEConnection** connection) {
   return answer(connection, [&] {
     const auto created = make<CQEConnection>(*this);
-    connections_.push_back(created.get());
-    keepHostEnvironment();
+    addConnection(*created);
     return created;
   });
+}
+
+void CQESession::addConnection(CQEConnection& connection) {
+  connections_.push_back(&connection);
+  keepHostEnvironment();
 }
 
 void CQESession::forgetConnection(CQEConnection* connection) { std::erase(connections_, connection); }
@@ -239,30 +243,32 @@ HRESULT CQESession::CreateConnections(IQEConnections** connections) {
   return answer(connections, [&] { return make<CQEConnections>(SessionLink::counted(this)); });
 }
 
+ComPtr<CQEConnection> CQESession::findMatch(IQEConnection* connection, QEMatchConnectionOptionEnum options) {
+  const std::u16string name = ask(connection, &IQEConnection::get_DatabaseDLL);
+  if (name.empty()) throw QEException(report(E_FAIL));
+  ComPtr<CQEConnection> found;
+  const std::vector<ComPtr<CQEConnection>> candidates(connections_.begin(), connections_.end());
+  for (const auto& candidate : candidates) {
+    VARIANT_BOOL matches = VARIANT_FALSE;
+    if (isSameObject(candidate->unknown(), connection) ||
+        !equalNoCase(ask(candidate.get(), &IQEConnection::get_DatabaseDLL), name) ||
+        FAILED(candidate->MatchesConnection(connection, options, &matches)) || !matches)
+      continue;
+    found = candidate;
+    if (isOpen(candidate.get())) break;
+  }
+  return found;
+}
+
 HRESULT CQESession::FindMatchingConnection(IQEConnection* connection, QEMatchConnectionOptionEnum options,
                                            IQEConnection** match) {
   if (!connection || !match) return report(E_POINTER);
   *match = nullptr;
   return method([&] {
-    const std::u16string name = ask(connection, &IQEConnection::get_DatabaseDLL);
-    if (name.empty()) return report(E_FAIL);
-
-    // The first open one, else the last.
-    ComPtr<IQEConnection> found;
-    const std::vector<ComPtr<CQEConnection>> candidates(connections_.begin(), connections_.end());
-    for (const auto& candidate : candidates) {
-      VARIANT_BOOL matches = VARIANT_FALSE;
-      if (isSameObject(candidate->unknown(), connection) ||
-          !equalNoCase(ask(candidate.get(), &IQEConnection::get_DatabaseDLL), name) ||
-          FAILED(candidate->MatchesConnection(connection, options, &matches)) || !matches)
-        continue;
-      found = candidate;
-      if (isOpen(candidate.get())) break;
-    }
+    const auto found = findMatch(connection, options);
     if (!found) return E_FAIL;
     if (!isOpen(found.get())) copyCredentials(connection, found.get());
-    if (const auto own = engineObject<CQEConnection>(connection))
-      own->moveTablesTo(*engineObject<CQEConnection>(found.get()));
+    if (const auto own = engineObject<CQEConnection>(connection)) own->moveTablesTo(*found);
     return assignOut(match, found);
   });
 }

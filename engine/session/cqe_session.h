@@ -55,6 +55,9 @@ class CQESession : public SessionContext, public EngineObject<IQESession> {
   HRESULT CreateLink(IQELink** link) override;
   HRESULT CreateTopNInfo(IQETopNInfo** info) override;
 
+  // Defined in semlar_view/.
+  HRESULT CreateSemlarViewConnection(BSTR viewId, IQEConnection** connection) override;
+
   // Defined in rowset/.
   HRESULT CreateClientBindingInfo(std::int64_t location, std::int32_t size, BSTR fieldName,
                                   IQEClientBindingInfo** info) override;
@@ -64,7 +67,6 @@ class CQESession : public SessionContext, public EngineObject<IQESession> {
   HRESULT CreateSessionSaver(IQESessionSaver**) override { return report(E_NOTIMPL); }
   HRESULT CreateSessionLoader(IQESessionLoader**) override { return report(E_NOTIMPL); }
   HRESULT LoadRowset(VARIANT, QESaveFormatEnum, IQERowset**) override { return report(E_NOTIMPL); }
-  HRESULT CreateSemlarViewConnection(BSTR, IQEConnection**) override { return report(E_NOTIMPL); }
 
   IQESession* sessionInterface() override { return this; }
 
@@ -75,7 +77,12 @@ class CQESession : public SessionContext, public EngineObject<IQESession> {
 
   // The session's own object behind an interface; null for another session's connection.
   CQEConnection* findConnectionObject(IQEConnection* connection) const;
+  // Joins a new connection to the session.
+  void addConnection(CQEConnection& connection);
   void forgetConnection(CQEConnection* connection);
+  // One of the session's other connections that the given one can share the source of: the first open one, else the
+  // last. Null for none.
+  ComPtr<CQEConnection> findMatch(IQEConnection* connection, QEMatchConnectionOptionEnum options);
   const ComPtr<IQTVEnterpriseSessionManager>& enterpriseSessionManager() const { return enterpriseSessionManager_; }
 
  private:

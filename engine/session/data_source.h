@@ -2,6 +2,7 @@
 
 #include <tvqe/connection.h>
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -53,10 +54,13 @@ class DataSource : public TableSource {
 
   // ---- What it can do ----
   virtual void addCapabilities(CQEProperties& properties) = 0;
+  // Each time that hosts ask again for the connection's properties.
+  virtual void updateCapabilities(CQEProperties&) {}
   // Null when all of the connection's properties hold for the query.
   virtual ComPtr<IQEProperties> propertiesFor(IQEQueryInfo&) { return nullptr; }
 
   // ---- Parameters of the connection ----
+  virtual bool knowsParameters() const { return true; }
   virtual std::vector<ParameterDescription> connectionParameters() = 0;
   virtual void setConnectionParameterValues(IQEParameterValues* values) = 0;  // null for none
 
@@ -69,5 +73,8 @@ class DataSource : public TableSource {
   virtual ComPtr<IQEConnections> childConnections(bool /*load*/) { return nullptr; }
   virtual ComPtr<IQEConnections> connectionsUsed(IQEQueryInfo*) { return childConnections(true); }
 };
+
+// Makes the source of a new connection.
+using MakeDataSource = std::function<std::unique_ptr<DataSource>(CQEConnection&)>;
 
 }  // namespace tv

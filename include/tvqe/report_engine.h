@@ -45,3 +45,15 @@ struct IQTVConnectionPassword : IUnknown {
 
   virtual HRESULT get_StoredPassword(BSTR* password) = 0;
 };
+
+// Fields of a report, of any kind.
+struct IReportFields : IUnknown {
+  static constexpr GUID iid = tv::guid("FD51A72E-3F89-11D3-A682-000000000000");
+  static constexpr GUID classId = tv::guid("AA341D50-F167-48AE-808F-F1368C984F33");
+
+  virtual HRESULT get_Item(std::int32_t position, IUnknown** field) = 0;
+  virtual HRESULT get_Count(std::int32_t* count) = 0;
+  virtual HRESULT Add(IUnknown* field) = 0;
+  // From a position on; a negative answer for none.
+  virtual HRESULT Find(BSTR name, std::int32_t option, std::int32_t start, std::int32_t* position) = 0;
+};

@@ -36,3 +36,11 @@ inline constexpr HRESULT QE_E_NO_SOURCE = tv::failureCode(0x80049202);
 inline constexpr HRESULT QE_E_BUSY = tv::failureCode(0x80049204);
 inline constexpr HRESULT QE_E_XML_NOT_LOADED = tv::failureCode(0x80049205);
 inline constexpr HRESULT QE_E_INVALID_XML_FORMAT = tv::failureCode(0x80049206);
+inline constexpr HRESULT QE_E_VIEW_DISCONNECTED = tv::failureCode(0x80049209);
+
+// Failures around the repository. More of them come from the repository's own.
+inline constexpr HRESULT QE_E_INVALID_ENTERPRISE_SESSION = tv::failureCode(0x80049302);
+inline constexpr HRESULT QE_E_INVALID_REPOSITORY_OBJECT = tv::failureCode(0x80049303);
+inline constexpr HRESULT QE_E_NO_REPOSITORY_OBJECT = tv::failureCode(0x80049305);
+inline constexpr HRESULT QE_E_SV_LOAD_FAILED = tv::failureCode(0x800D3014);
+inline constexpr HRESULT QE_E_SV_PROCESS_FAILED = tv::failureCode(0x800D3015);

@@ -185,6 +185,7 @@ bool CQETable::hasSourceOfParameters() const {
 }
 
 TableFields::Items CQETable::fetchFields(IQEParameterValues* parameterValues) {
+  if (const auto fields = connection().tableSource().describeFields(table_)) return fields_.make(*fields);
   return fields_.make(connection().tableSource().fetchTableFields(*toRecord(), parameterValues));
 }
 
@@ -244,6 +245,11 @@ ComPtr<CQEDatabaseField> CQETable::addField(FieldDescription field) {
   auto added = make<CQEDatabaseField>(sessionLink(), *this, std::move(field));
   fields_.add(added);
   return added;
+}
+
+ComPtr<CQEParameter> CQETable::addParameter(ParameterDescription parameter) {
+  if (!parameters_) parameters_.replace({});
+  return parameters_.collection()->makeParameter(std::move(parameter));
 }
 
 HRESULT CQETable::MakeFieldWithId(BSTR id, BSTR name, BSTR description, QEValueTypeEnum type, QEFieldKindEnum,
@@ -358,7 +364,8 @@ std::int32_t CQETable::resyncDescription() {
   const DbFetchTableInfoOptions options{.value = static_cast<std::uint32_t>(table_.type),
                                         .flag = maintainPre9Behaviour_};
   try {
-    return updateDescription(table_, describe(*source.fetchTableInfo(sourceName(), options)));
+    return updateDescription(table_, describe(*(table_.id.empty() ? source.fetchTableInfo(sourceName(), options)
+                                                                  : source.fetchTableInfoById(table_.id))));
   } catch (const QEException&) {
     // Sources have no word for a table that they don't know. It is gone when they still answer, and don't list it.
     const auto known = source.fetchTableList();

@@ -112,6 +112,7 @@ class CQETable final : public EngineTreeObject<IQETable> {
   void setOffline() { isOffline_ = true; }
   void setConnection(TableConnection& connection);
   ComPtr<CQEDatabaseField> addField(FieldDescription field);
+  ComPtr<CQEParameter> addParameter(ParameterDescription parameter);
   // Of a rowset that got another name.
   void rename(const std::u16string& name);
   // As the driver gets to see it.

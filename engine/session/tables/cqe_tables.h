@@ -19,6 +19,9 @@ class CQETables final : public QEObjectCollectionWithNameLookup<IQETables, IQETa
   HRESULT get_Count(std::int32_t* count) override;
   HRESULT Refresh() override;
 
+  // Of a source that has made all its tables itself.
+  void setComplete() { haveAllTables_ = true; }
+
   // Of the tables that are known already; none when there is no such.
   ComPtr<IQETable> findKnown(std::u16string_view name);
   // The known table with the record's qualified name and type. Otherwise a new one, if it may be made.

@@ -22,6 +22,8 @@ class DescribedField : public Base {
   HRESULT get_Precision(std::int32_t* precision) override { return this->getter(precision, description_.precision); }
   HRESULT get_Id(BSTR* id) override { return this->getter(id, description_.id); }
 
+  const Description& description() const { return description_; }
+
  protected:
   DescribedField(SessionLink session, Description description)
       : Base(std::move(session)), description_(std::move(description)) {}

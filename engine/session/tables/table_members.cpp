@@ -37,6 +37,15 @@ auto TableMembers<Member, Collection, IItem, Record>::make(const std::vector<Own
 }
 
 template <class Member, class Collection, class IItem, class Record>
+auto TableMembers<Member, Collection, IItem, Record>::make(const std::vector<Description>& descriptions) const
+    -> Items {
+  Items members;
+  for (const Description& description : descriptions)
+    members.emplace_back(tv::make<Member>(table_.sessionLink(), table_, description));
+  return members;
+}
+
+template <class Member, class Collection, class IItem, class Record>
 auto TableMembers<Member, Collection, IItem, Record>::copies(const Items& others) const -> Items {
   Items members;
   for (const auto& other : others) {

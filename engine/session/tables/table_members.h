@@ -17,6 +17,7 @@ template <class Member, class Collection, class IItem, class Record>
 class TableMembers {
  public:
   using Items = std::vector<ComPtr<IItem>>;
+  using Description = std::remove_cvref_t<decltype(std::declval<Member>().description())>;
 
   explicit TableMembers(CQETable& table) : table_(table) {}
 
@@ -26,6 +27,7 @@ class TableMembers {
 
   // New members of this table, which aren't listed yet.
   Items make(const std::vector<Owned<Record>>& records) const;
+  Items make(const std::vector<Description>& descriptions) const;
   Items copies(const Items& others) const;
   void add(const ComPtr<Member>& member);
   // A new collection takes the place of the one that hosts may have, which stays as it is.

@@ -7,9 +7,12 @@
 #include <string>
 #include <vector>
 
+#include "core/errors.h"
 #include "core/object_tree.h"
 #include "core/session_link.h"
 #include "driverkit/records.h"
+#include "session/tables/field_description.h"
+#include "session/tables/table_description.h"
 
 namespace tv {
 
@@ -28,6 +31,10 @@ class TableSource {
   virtual std::vector<Owned<DbTableInfo>> fetchTableList() = 0;
   virtual Owned<DbTableInfo> fetchTableInfo(const std::u16string& name,
                                             const DbFetchTableInfoOptions& options = {}) = 0;
+  // By the id that a table has in the source's own metadata.
+  virtual Owned<DbTableInfo> fetchTableInfoById(const std::u16string&) { throw QEException(E_NOTIMPL); }
+  // From a source that knows more of fields than records hold; otherwise nothing, and fetchTableFields has them.
+  virtual std::optional<std::vector<FieldDescription>> describeFields(const TableDescription&) { return std::nullopt; }
   virtual std::vector<Owned<DbFieldInfo>> fetchTableFields(const DbTableInfo& table,
                                                            IQEParameterValues* parameterValues) = 0;
   virtual std::vector<Owned<DbParameterInfo>> fetchTableParameters(const DbTableInfo& table) = 0;
