@@ -473,6 +473,10 @@ class MemoryRepository {
   void fail(const std::string& function, std::uint32_t result, int successes = 0);
   int count(const std::string& function) const;
   int countAll() const { return total_; }
+  void forgetCalls() {
+    counts_.clear();
+    total_ = 0;
+  }
 
   // ---- For its objects ----
   HRESULT called(const char* function);

@@ -16,6 +16,7 @@ struct OpenView : SemlarViewTest {
     sales->addElement(u"All orders", orders.fields).description = u"Each order";
     sales->addElement(u"Customers", customers.fields);
     connection = connectTo(u"Sales");
+    repository.forgetCalls();
   }
 
   HRESULT openForDesign() { return connection->Open(QEOpenConnection_DesignOnly); }
@@ -226,6 +227,7 @@ TEST_F(OpenView, AsksForEachFieldOnce) {
     EXPECT_EQ(connectTo(name)->Open(QEOpenConnection_DesignOnly), S_OK);
     return repository.countAll() - before;
   };
+  openForDesign();  // logs on
   const int none = callsFor(0);
   EXPECT_EQ(callsFor(40) - none, 10 * (callsFor(4) - none));
 }
