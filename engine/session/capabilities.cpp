@@ -137,6 +137,10 @@ void addCapabilities(CQEProperties& properties, bool isOpen, const AskDriver& as
   }
 }
 
+void addCapability(CQEProperties& properties, std::uint32_t nameId, Variant value) {
+  add(properties, *std::ranges::find(capabilities, nameId, &Capability::nameId), std::move(value));
+}
+
 void addSavedCapabilities(CQEProperties& properties, IQTVPropertyBag& saved) {
   for (const bool lateComers : {false, true})
     for (const Capability& capability : capabilities)

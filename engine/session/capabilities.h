@@ -15,6 +15,8 @@ using AskDriver = std::function<std::uint32_t(std::uint32_t code, std::uint32_t 
 
 // Some capabilities are known only once the connection is open.
 void addCapabilities(CQEProperties& properties, bool isOpen, const AskDriver& ask);
+// One of them with a value that no driver gave.
+void addCapability(CQEProperties& properties, std::uint32_t nameId, Variant value);
 // All of them as a report last saw them.
 void addSavedCapabilities(CQEProperties& properties, IQTVPropertyBag& saved);
 
