@@ -47,8 +47,8 @@ class CQEQueryInfo final : public EngineTreeObject<IQEQueryInfo> {
   HRESULT OpenRowsetWithBindingInfo(VARIANT bindings, QEOpenRowsetOptionEnum options, IQERowset** rowset) override;
   HRESULT BuildCommands(VARIANT_BOOL forDisplay, VARIANT* commands) override;
 
-  // Fields that only a semantic layer adds are not part of the engine yet.
-  HRESULT get_HiddenFields(IQEFields**) override { return report(E_NOTIMPL); }
+  // Defined in semlar_view/.
+  HRESULT get_HiddenFields(IQEFields** fields) override;
 
   QueryParts& parts() { return parts_; }
 

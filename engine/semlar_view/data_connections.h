@@ -1,33 +1,69 @@
 #pragma once
 
-#include <tvqe/connection.h>
+#include <tvqe/repository.h>
 
+#include <map>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
+#include "semlar_view/repository_calls.h"
 #include "session/cqe_connection.h"
+#include "session/tables/cqe_table.h"
 
 namespace tv {
 
 class SemlarViewSource;
 
-// The data connections of a view as connections of the engine, with the view's tables on them.
+// The data connections of a view as ordinary connections of the engine, with the view's tables on them. They are made
+// closed; whoever needs one opens it.
 class DataConnections {
  public:
   explicit DataConnections(SemlarViewSource& source);
 
-  // Makes them, closed, unless they are up to date.
+  // Makes them unless they are up to date. A failure leaves those that are there.
   void build();
-  void parameterValuesChanged() {}
+  // Some of them may lead elsewhere now.
+  void parameterValuesChanged() { isUpToDate_ = isUpToDate_ && !areDynamic_; }
 
-  const ComPtr<CQEConnections>& all() const { return dataConnections_; }
+  // Both lists stay the same objects for as long as the view.
+  const ComPtr<CQEConnections>& all() const { return all_; }
   // Those that the host logs on to.
-  const ComPtr<CQEConnections>& children() const { return childConnections_; }
+  const ComPtr<CQEConnections>& children() const { return children_; }
+  // By the repository's id of the data connection; null for none.
+  CQEConnection* find(const std::u16string& cuid) const;
+  // In the order in which they were made.
+  const std::vector<ComPtr<CQETable>>& tables() const { return tables_; }
+  // Differs from what it was when other objects took the place of these.
+  std::uint32_t buildNumber() const { return buildNumber_; }
 
  private:
+  // A data connection with those of the view's tables that lie on it.
+  struct Group {
+    std::u16string cuid;
+    ComPtr<IRepositoryDataConnection> dataConnection;
+    std::vector<ComPtr<IRepositoryTable>> tables;
+  };
+  struct Made {
+    std::u16string cuid;
+    ComPtr<CQEConnection> connection;
+    bool isChild;
+  };
+
+  std::vector<Group> groupTables(const RepositoryCalls& calls, const ComPtr<IViewTableModel>& model) const;
+  std::optional<std::int32_t> currentUser(const RepositoryCalls& calls) const;
+  Made makeConnection(const RepositoryCalls& calls, const Group& group, std::optional<std::int32_t> userId) const;
+
   SemlarViewSource& source_;
-  ComPtr<CQEConnections> dataConnections_;
-  ComPtr<CQEConnections> childConnections_;
+  const ComPtr<CQEConnections> all_;
+  const ComPtr<CQEConnections> children_;
+  std::unordered_map<std::u16string, CQEConnection*> byCuid_;
+  std::vector<ComPtr<CQETable>> tables_;
+  // The latest child of each data connection: hosts needn't log on again to the one that takes its place.
+  std::unordered_map<std::u16string, ComPtr<CQEConnection>> loggedOn_;
+  bool areDynamic_ = false;
+  bool isUpToDate_ = false;
+  std::uint32_t buildNumber_ = 0;
 };
 
 }  // namespace tv

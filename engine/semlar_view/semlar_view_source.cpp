@@ -224,6 +224,7 @@ Owned<DbTableInfo> SemlarViewSource::fetchTableInfoById(const std::u16string& id
 }
 
 std::optional<std::vector<FieldDescription>> SemlarViewSource::describeFields(const TableDescription& table) {
+  if (table.name == hiddenTableName) return hiddenFields_;
   openView();
   const bool isKnownByKey = elementsByKey_.contains(table.id);
   return elementFor(isKnownByKey ? elementsByKey_ : elementsByName_, isKnownByKey ? table.id : table.name).fields;

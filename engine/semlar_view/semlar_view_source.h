@@ -60,7 +60,7 @@ class SemlarViewSource final : public DataSource {
   void checkAvailability(QEDataSourceAvailabilityEnum& dll, QEDataSourceAvailabilityEnum& server) override;
   void setConnectionParameterValues(IQEParameterValues* values) override;
   ComPtr<IQEFields> hiddenFields(IQEFields* usedFields) override;
-  ComPtr<IQEParameters> usedParameters(std::int32_t userId, IQEFields* usedFields) override;
+  std::optional<ComPtr<IQEParameters>> usedParameters(std::int32_t userId, IQEFields* usedFields) override;
 
   // Defined in semlar_view_source_queries.cpp: what follows from a query's translation.
   ComPtr<IQEProperties> propertiesFor(IQEQueryInfo& query) override;
@@ -82,9 +82,17 @@ class SemlarViewSource final : public DataSource {
   // That of the view's first element; null when it has none.
   ComPtr<IViewTableModel> getTableModel();
   DataConnections& dataConnections() { return dataConnections_; }
+  // As the host gave them last. The host's own list may hold this connection's parameters, and so the connection.
+  struct ParameterInput {
+    std::u16string name;
+    Variant value;
+  };
+  const std::vector<ParameterInput>& parameterInputs() const { return parameterInputs_; }
 
   // A new table for the fields that row filters need. It lives for as long as one of these is referenced.
   ComPtr<CQETable> makeHiddenTable();
+  // What a host finds under the hidden table's name from now on.
+  void setHiddenFields(std::vector<FieldDescription> fields) { hiddenFields_ = std::move(fields); }
 
  private:
   // As the repository describes it. The tables that hosts get may be changed by them.
@@ -117,7 +125,9 @@ class SemlarViewSource final : public DataSource {
   std::vector<Element> elements_;
   std::unordered_map<std::u16string, std::size_t> elementsByKey_;
   std::unordered_map<std::u16string, std::size_t> elementsByName_;  // the first of each name
+  std::vector<FieldDescription> hiddenFields_;
   std::vector<ParameterDescription> viewParameters_;
+  std::vector<ParameterInput> parameterInputs_;
   DataConnections dataConnections_;
 };
 

@@ -128,7 +128,6 @@ HRESULT CQEConnection::get_ConnectionsUsed(IQEQueryInfo* query, IQEConnections**
 // ---- Logon ----
 
 HRESULT CQEConnection::Open(QEOpenConnectionOptionEnum options) {
-  if (!isOpeningAllowed_) return report(QE_E_OPEN_FAILED, message::connectionNotOpened);
   const bool isEnough =
       state_ == QEConnectionOpen || (state_ == QEConnectionOpenDesignOnly && (options & QEOpenConnection_DesignOnly));
   return isEnough ? S_FALSE : method([&] { source_->open(options); });

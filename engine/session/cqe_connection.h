@@ -116,6 +116,7 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
   void setState(QEConnectionStateEnum state) { state_ = state; }
   // For a user who has no right to it.
   void forbidOpening() { isOpeningAllowed_ = false; }
+  bool isOpeningAllowed() const { return isOpeningAllowed_; }
   void fireWillConnect();
   void fireConnectComplete(QEEventStatusEnum status);
   CQEProperties& logonProperties();

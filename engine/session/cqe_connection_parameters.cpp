@@ -57,9 +57,10 @@ HRESULT CQEConnection::get_HiddenFields(IQEFields* usedFields, IQEFields** field
 HRESULT CQEConnection::get_UsedConnectionParameters(std::int32_t userId, IQEFields* usedFields,
                                                     IQEParameters** parameters) {
   if (!parameters) return report(E_POINTER);
+  *parameters = nullptr;
   return method([&] {
     const auto used = source_->usedParameters(userId, usedFields);
-    return used ? assignOut(parameters, used) : get_ConnectionParameters(parameters);
+    return used ? assignOut(parameters, *used) : get_ConnectionParameters(parameters);
   });
 }
 

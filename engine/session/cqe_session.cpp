@@ -13,6 +13,7 @@
 #include "core/cqe_range_value.h"
 #include "core/getters.h"
 #include "core/logging.h"
+#include "core/password_names.h"
 #include "core/version.h"
 #include "driver/db_dll_module.h"
 #include "driver/search_path.h"
@@ -25,14 +26,12 @@ namespace tv {
 
 namespace {
 
-constexpr std::uint32_t runtimeLocation = 130;
+constexpr std::uint32_t runtimeLocationProperty = 130;
 constexpr std::uint32_t searchPath = 178;
 constexpr std::uint32_t recordPoolSize = 219;
 constexpr std::uint32_t threadSafeMode = 244;
 constexpr std::uint32_t tempPath = 260;
 constexpr std::uint32_t hostEnvironmentProperties[] = {241, 243};
-
-constexpr std::u16string_view userNames[] = {u"UserId", u"User Id", u"UID", u"User", u"UserName"};
 
 struct Sessions {
   std::mutex mutex;
@@ -138,7 +137,7 @@ CQEProperties& CQESession::properties() {
   if (properties_) return *properties_;
   auto properties = make<CQEProperties>(sessionLink());
   constexpr std::int32_t notSaved = QEPropAttribute_DoNotPersist;
-  properties->addPropertyById({runtimeLocation, 131, QEInt32sValue, notSaved}, Variant(0));
+  properties->addPropertyById({runtimeLocationProperty, 131, QEInt32sValue, notSaved}, Variant(0));
   properties->addPropertyById({132, 133, QEStringValue, notSaved | QEPropAttribute_ReadOnlyValue},
                               Variant(versionText()));
   properties->addPropertyById({searchPath, 179, QEStringValue}, Variant(BuildDriverSearchPath()));
@@ -155,6 +154,8 @@ HRESULT CQESession::get_Properties(IQEProperties** properties) {
     return properties_;
   });
 }
+
+std::int32_t CQESession::runtimeLocation() { return properties().getInt32ValueById(runtimeLocationProperty, 0); }
 
 std::u16string CQESession::dllSearchPath() {
   const std::u16string path = properties().getStringValueById(searchPath);
@@ -173,7 +174,7 @@ std::shared_ptr<DbDll> CQESession::createDbDll(const std::u16string& name) {
       .tempPath = temp,
       .threadSafeMode = properties().getBoolValueById(threadSafeMode, true),
       .recordPoolSize = static_cast<std::uint32_t>(std::max(poolSize, 0)),
-      .runtimeLocation = static_cast<std::uint32_t>(properties().getInt32ValueById(runtimeLocation, 0)),
+      .runtimeLocation = static_cast<std::uint32_t>(runtimeLocation()),
       .callback = answerDriver,
   });
 }

@@ -74,6 +74,8 @@ class CQESession : public SessionContext, public EngineObject<IQESession> {
   std::shared_ptr<DbDll> createDbDll(const std::u16string& name);
   // The file names of all drivers on the search path, in lower case and sorted.
   std::vector<std::u16string> findDatabaseDlls();
+  // Where the host runs: 1 on a client, 2 on a server, 0 when it doesn't say.
+  std::int32_t runtimeLocation();
 
   // The session's own object behind an interface; null for another session's connection.
   CQEConnection* findConnectionObject(IQEConnection* connection) const;

@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -66,8 +67,10 @@ class DataSource : public TableSource {
 
   // ---- What a query's fields need beside themselves ----
   virtual ComPtr<IQEFields> hiddenFields(IQEFields*) { return nullptr; }
-  // Null when they need all that the connection has.
-  virtual ComPtr<IQEParameters> usedParameters(std::int32_t /*userId*/, IQEFields*) { return nullptr; }
+  // Nothing when they need all that the connection has.
+  virtual std::optional<ComPtr<IQEParameters>> usedParameters(std::int32_t /*userId*/, IQEFields*) {
+    return std::nullopt;
+  }
 
   // ---- The connections that it is made of ----
   virtual ComPtr<IQEConnections> childConnections(bool /*load*/) { return nullptr; }

@@ -12,6 +12,7 @@ namespace tv {
 void DriverSource::open(QEOpenConnectionOptionEnum options) {
   RunningCall::refuseWithin(&connection_, dbDll_.get());
   connection_.fireWillConnect();
+  if (!connection_.isOpeningAllowed()) throw QEException(QE_E_OPEN_FAILED, message::connectionNotOpened);
   logOn((options & QEOpenConnection_Asynchronous) != 0);
 }
 

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <tvqe/fields.h>
+#include <tvqe/repository.h>
+
+#include "semlar_view/semlar_view_source.h"
+
+namespace tv {
+
+// What a field of a query is to the repository.
+struct ViewField {
+  SemlarViewSource* view = nullptr;       // null for a field of another kind of connection
+  ComPtr<IFieldDefinition> definition{};  // null for a field that the view doesn't define
+};
+
+// A summary stands for the field that it summarizes. What is no column of a table belongs to no view.
+ViewField findViewField(const CQESession& session, IQEField* field);
+
+// Those that the view defines, as the repository takes them.
+ComPtr<IReportFields> definitionsOf(const CQESession& session, const std::vector<ComPtr<IQEField>>& fields);
+
+}  // namespace tv
