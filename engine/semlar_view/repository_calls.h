@@ -50,7 +50,7 @@ class RepositoryCalls {
     }
   }
 
-  // Those that are null are left out; so is everything of a collection that is null.
+  // Any of them may be null. A collection that is null has none.
   template <class Collection>
   auto items(const ComPtr<Collection>& collection, std::source_location place = std::source_location::current()) const {
     return itemsOf(collection.get(), place);
@@ -65,7 +65,7 @@ class RepositoryCalls {
     for (std::int32_t i = 0; i < count; ++i) {
       ComPtr<Item> item;
       check(collection->get_Item(i, item.put()), place);
-      if (item) items.push_back(std::move(item));
+      items.push_back(std::move(item));
     }
     return items;
   }
