@@ -1,10 +1,12 @@
-// 100,000 rows of one database joined with 100,000 of another by key, four columns out: through the engine, as a good
-// plain program does it, with two block reads and a hash table, and by SQLite itself with both files attached.
+// Rows of one database joined with those of another: through the engine, as a good plain program does it, with block
+// reads and a hash table, and for one of them by SQLite itself with both files attached. Each ratio is asked for in the
+// same run.
 
 #include <benchmark/benchmark.h>
 #include <tvplatform/text.h>
 
 #include <array>
+#include <deque>
 #include <filesystem>
 #include <unordered_map>
 
@@ -17,10 +19,6 @@
 namespace {
 
 using namespace tv;
-
-constexpr int rowCount = 100'000;
-constexpr int manyRows = 10'000'000;
-constexpr int fewRows = 1'000;
 
 const std::filesystem::path& directory() {
   static const TemporaryDirectory directory;
@@ -84,23 +82,47 @@ struct Texts {
   }
 };
 
-void makeTable(const std::string& file, const std::string& keyType, int count) {
-  Odbc odbc(file);
-  odbc.execute("CREATE TABLE t (id " + keyType + ", name VARCHAR(40))");
-  odbc.execute("INSERT INTO t WITH RECURSIVE r(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM r WHERE n < " +
-               std::to_string(count) + ") SELECT n, 'Name ' || n FROM r");
+// The tables of a join. Rows have a number and texts, by one of which they may be linked.
+struct Join {
+  const char* name;
+  int parentRows;
+  int childRows;
+  int textCount = 1;
+  int tableCount = 2;
+  const char* keyType = "INTEGER";  // of the child's numbers
+  const char* childText = "'Name '";
+  bool isByText = false;
+  bool isOrdered = false;  // links are by the group, and the parent's number is no greater
+};
+
+constexpr int mostTexts = 4;
+
+std::string fileOf(const Join& join, int table) {
+  return std::string(join.name) + static_cast<char>('0' + table) + ".db";
 }
 
-// By the names of their files.
-void makeDatabases() {
-  static const bool isMade = [] {
-    makeTable("left.db", "INTEGER", rowCount);
-    makeTable("right.db", "INTEGER", rowCount);
-    makeTable("few.db", "INTEGER", fewRows);
-    return true;
-  }();
-  (void)isMade;
+void makeTables(const Join& join) {
+  for (int table = 0; table < join.tableCount; ++table) {
+    if (exists(directory() / fileOf(join, table))) continue;
+    Odbc odbc(fileOf(join, table));
+    std::string columns = std::string("id ") + (table == 0 ? "INTEGER" : join.keyType) + ", g INTEGER";
+    std::string values = "n, n / 2";
+    for (int text = 0; text < join.textCount; ++text) {
+      columns += ", t" + std::to_string(text) + " VARCHAR(40)" + (join.childText[1] == 'N' ? "" : " COLLATE NOCASE");
+      values += std::string(", ") + (table == 0 ? "'Name '" : join.childText) + " || n";
+    }
+    odbc.execute("CREATE TABLE t (" + columns + ")");
+    odbc.execute("INSERT INTO t WITH RECURSIVE r(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM r WHERE n < " +
+                 std::to_string(table == 0 ? join.parentRows : join.childRows) + ") SELECT " + values + " FROM r");
+  }
 }
+
+int expectedRows(const Join& join) {
+  const int both = std::min(join.parentRows, join.childRows);
+  return join.isOrdered ? both + both / 2 - (both % 2 == 0) : both;
+}
+
+// ---- Through the engine ----
 
 template <class Object, class Interface, class Result>
 ComPtr<Result> get(Object* object, HRESULT (Interface::*getter)(Result**)) {
@@ -109,86 +131,196 @@ ComPtr<Result> get(Object* object, HRESULT (Interface::*getter)(Result**)) {
   return result;
 }
 
-void addTable(const ComPtr<CQESession>& session, const ComPtr<IQEQueryInfo>& query, const std::string& file,
-              std::vector<ComPtr<IQEField>>& keys) {
-  const auto connection = get(session.get(), &IQESession::CreateConnection);
-  ThrowIfFailed(connection->put_ConnectionString(Bstr(u"Data File=" + (directory() / file).u16string()).get()));
-  ThrowIfFailed(connection->Open(QEOpenConnection_Default));
-  ComPtr<IQETable> table;
-  ThrowIfFailed(get(connection.get(), &IQEConnection::get_Tables)->get_Item(Variant(u"t"), table.put()));
-  for (const char16_t* const name : {u"id", u"name"}) {
-    ComPtr<IQEField> field;
-    ThrowIfFailed(get(table.get(), &IQETable::get_Fields)->get_Item(Variant(name), field.put()));
-    ThrowIfFailed(get(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(field.get()));
-    if (name == std::u16string_view(u"id")) keys.push_back(field);
+class EngineJoin {
+ public:
+  explicit EngineJoin(const Join& join) : join_(join) {
+    for (int table = 0; table < join.tableCount; ++table) {
+      addTable(table);
+      if (table == 0) continue;
+      const std::string key = join.isByText ? "t0" : join.isOrdered ? "g" : "id";
+      link(table, key, QEEqualLink);
+      if (join.isOrdered) link(table, "id", QELessThanOrEqualLink);
+    }
   }
-}
 
-void joinByEngine(benchmark::State& state, const std::string& left, const std::string& right, int expected) {
-  makeDatabases();
-  const auto session = make<CQESession>();
-  const auto query = get(session.get(), &IQESession::CreateQueryInfo);
-  std::vector<ComPtr<IQEField>> keys;
-  addTable(session, query, left, keys);
-  addTable(session, query, right, keys);
-  const auto link = get(session.get(), &IQESession::CreateLink);
-  ThrowIfFailed(link->put_FromField(keys[0].get()));
-  ThrowIfFailed(link->put_ToField(keys[1].get()));
-  ThrowIfFailed(get(query.get(), &IQEQueryInfo::get_Links)->Add(link.get()));
-
-  for (auto _ : state) {
+  int readAll() const {
     ComPtr<IQERowset> rowset;
-    ThrowIfFailed(query->OpenRowset(QEOpenRowset_CreateComposite, rowset.put()));
-    const auto columns = itemsOf<IQERowsetColumn>(get(rowset.get(), &IQERowset::get_Columns).get());
+    ThrowIfFailed(query_->OpenRowset(QEOpenRowset_CreateComposite, rowset.put()));
+    auto columns = itemsOf<IQERowsetColumn>(get(rowset.get(), &IQERowset::get_Columns).get());
+    columns.resize(static_cast<std::size_t>(join_.tableCount * (1 + join_.textCount)));
+    std::vector<Variant> row(columns.size());
     int rows = 0;
     for (VARIANT_BOOL isAtEnd; rowset->get_EOF(&isAtEnd) == S_OK && !isAtEnd; rowset->MoveNext()) {
-      std::array<Variant, 4> row;
-      for (std::size_t i = 0; i < row.size(); ++i) columns[i]->get_Value(&row[i]);
+      for (std::size_t i = 0; i < row.size(); ++i) columns[i]->get_Value(row[i].put());
       benchmark::DoNotOptimize(row);
       ++rows;
     }
-    if (rows != expected) state.SkipWithError("rows are missing");
+    return rows;
   }
+
+ private:
+  ComPtr<IQEField> field(int table, const std::string& name) const {
+    ComPtr<IQEField> field;
+    const auto fields = get(tables_[static_cast<std::size_t>(table)].get(), &IQETable::get_Fields);
+    ThrowIfFailed(fields->get_Item(Variant(fromUtf8(name)), field.put()));
+    return field;
+  }
+  void addTable(int table) {
+    const auto connection = get(session_.get(), &IQESession::CreateConnection);
+    const auto file = directory() / fileOf(join_, table);
+    ThrowIfFailed(connection->put_ConnectionString(Bstr(u"Data File=" + file.u16string()).get()));
+    ThrowIfFailed(connection->Open(QEOpenConnection_Default));
+    const auto tables = get(connection.get(), &IQEConnection::get_Tables);
+    ThrowIfFailed(tables->get_Item(Variant(u"t"), tables_.emplace_back().put()));
+    const auto required = get(query_.get(), &IQEQueryInfo::get_RequiredFields);
+    ThrowIfFailed(required->Add(field(table, "id").get()));
+    for (int text = 0; text < join_.textCount; ++text)
+      ThrowIfFailed(required->Add(field(table, "t" + std::to_string(text)).get()));
+  }
+  void link(int table, const std::string& key, QELinkOperatorEnum linkOperator) const {
+    const auto link = get(session_.get(), &IQESession::CreateLink);
+    ThrowIfFailed(link->put_FromField(field(table - 1, key).get()));
+    ThrowIfFailed(link->put_ToField(field(table, key).get()));
+    ThrowIfFailed(link->put_LinkOperator(linkOperator));
+    ThrowIfFailed(get(query_.get(), &IQEQueryInfo::get_Links)->Add(link.get()));
+  }
+
+  const Join join_;
+  const ComPtr<CQESession> session_ = make<CQESession>();
+  const ComPtr<IQEQueryInfo> query_ = get(session_.get(), &IQESession::CreateQueryInfo);
+  std::vector<ComPtr<IQETable>> tables_;
+};
+
+void joinByEngine(benchmark::State& state, const Join& join) {
+  makeTables(join);
+  const EngineJoin query(join);
+  for (auto _ : state)
+    if (query.readAll() != expectedRows(join)) state.SkipWithError("rows are missing");
 }
-BENCHMARK_CAPTURE(joinByEngine, asManyRows, "left.db", "right.db", rowCount)->Unit(benchmark::kMillisecond);
 
-void joinPlainly(benchmark::State& state) {
-  makeDatabases();
-  for (auto _ : state) {
-    std::unordered_multimap<SQLINTEGER, Variant> names;
-    Odbc right("right.db");
-    right.execute("SELECT id, name FROM t");
-    const Numbers rightIds(right, 1);
-    const Texts rightNames(right, 2);
-    while (const std::size_t count = right.nextBlock())
-      for (std::size_t i = 0; i < count; ++i) names.emplace(rightIds.cells[i], rightNames[i]);
+// ---- As a plain program does it ----
 
-    Odbc left("left.db");
-    left.execute("SELECT id, name FROM t");
-    const Numbers leftIds(left, 1);
-    const Texts leftNames(left, 2);
-    int rows = 0;
-    while (const std::size_t count = left.nextBlock()) {
-      for (std::size_t i = 0; i < count; ++i) {
-        const auto [first, last] = names.equal_range(leftIds.cells[i]);
-        for (auto found = first; found != last; ++found) {
-          const std::array row = {Variant(leftIds.cells[i]), leftNames[i], Variant(found->first), found->second};
-          benchmark::DoNotOptimize(row);
-          ++rows;
-        }
+// The rows of a table, one after the other.
+class PlainRows {
+ public:
+  PlainRows(const Join& join, int table) : odbc_(fileOf(join, table)), textCount_(join.textCount) {
+    std::string columns = "id, g";
+    for (int text = 0; text < textCount_; ++text) columns += ", t" + std::to_string(text);
+    odbc_.execute("SELECT " + columns + " FROM t");
+    for (int text = 0; text < textCount_; ++text) texts_.emplace_back(odbc_, static_cast<SQLUSMALLINT>(3 + text));
+  }
+
+  bool next() {
+    if (++row_ < count_) return true;
+    row_ = 0;
+    return (count_ = odbc_.nextBlock()) > 0;
+  }
+  int id() const { return ids_.cells[row_]; }
+  int group() const { return groups_.cells[row_]; }
+  Variant text(int number) const { return texts_[static_cast<std::size_t>(number)][row_]; }
+
+ private:
+  Odbc odbc_;
+  const int textCount_;
+  const Numbers ids_{odbc_, 1}, groups_{odbc_, 2};
+  std::deque<Texts> texts_;  // which stay where the source writes to
+  std::size_t row_ = 0, count_ = 0;
+};
+
+template <int textCount>
+struct PlainRow {
+  explicit PlainRow(const PlainRows& rows) : id(rows.id()) {
+    for (int i = 0; i < textCount; ++i) texts[static_cast<std::size_t>(i)] = rows.text(i);
+  }
+  int id;
+  std::array<Variant, textCount> texts;
+};
+
+template <class Key, int textCount, class KeyOf>
+int joinRows(const Join& join, KeyOf&& keyOf) {
+  std::vector<std::unordered_multimap<Key, PlainRow<textCount>>> children(
+      static_cast<std::size_t>(join.tableCount - 1));
+  for (int table = 1; table < join.tableCount; ++table)
+    for (PlainRows rows(join, table); rows.next();)
+      children[static_cast<std::size_t>(table - 1)].emplace(keyOf(rows), PlainRow<textCount>(rows));
+
+  int count = 0;
+  for (PlainRows rows(join, 0); rows.next();) {
+    const Key key = keyOf(rows);
+    const PlainRow<textCount> parent(rows);
+    // Further tables are linked by the same key, of which each has one row.
+    const auto [first, last] = children[0].equal_range(key);
+    for (auto child = first; child != last; ++child) {
+      if (join.isOrdered && parent.id > child->second.id) continue;
+      auto parentCopy = parent;
+      benchmark::DoNotOptimize(parentCopy);
+      for (const auto& table : children) {
+        auto row = table.find(key)->second;
+        benchmark::DoNotOptimize(row);
       }
+      ++count;
     }
-    if (rows != rowCount) state.SkipWithError("rows are missing");
+  }
+  return count;
+}
+
+std::u16string keyOfText(const PlainRows& rows) {
+  const Variant text = rows.text(0);
+  std::u16string key;
+  makeTextKey(view(text.bstrVal), true, key);
+  return key;
+}
+
+template <int textCount>
+int joinPlainRows(const Join& join) {
+  if (join.isByText) return joinRows<std::u16string, textCount>(join, keyOfText);
+  if (join.isOrdered) return joinRows<int, textCount>(join, [](const PlainRows& rows) { return rows.group(); });
+  return joinRows<int, textCount>(join, [](const PlainRows& rows) { return rows.id(); });
+}
+
+void joinPlainly(benchmark::State& state, const Join& join) {
+  makeTables(join);
+  for (auto _ : state) {
+    const int rows = join.textCount == 1 ? joinPlainRows<1>(join) : joinPlainRows<mostTexts>(join);
+    if (rows != expectedRows(join)) state.SkipWithError("rows are missing");
   }
 }
-BENCHMARK(joinPlainly)->Unit(benchmark::kMillisecond);
 
-void joinBySqlite(benchmark::State& state) {
-  makeDatabases();
+// With an index, a plain program asks for each row.
+void lookUpPlainly(benchmark::State& state, const Join& join) {
+  makeTables(join);
   for (auto _ : state) {
-    Odbc odbc("left.db");
-    odbc.execute("ATTACH '" + (directory() / "right.db").string() + "' AS other");
-    odbc.execute("SELECT a.id, a.name, b.id, b.name FROM t a JOIN other.t b ON a.id = b.id");
+    Odbc child(fileOf(join, 1));
+    SQLSetStmtAttr(child.statement(), SQL_ATTR_ROW_ARRAY_SIZE, reinterpret_cast<SQLPOINTER>(1), 0);
+    SQLINTEGER key = 0;
+    SQLBindParameter(child.statement(), 1, SQL_PARAM_INPUT, SQL_C_SLONG, SQL_INTEGER, 0, 0, &key, 0, nullptr);
+    std::string select = "SELECT id, t0 FROM t WHERE id = ?";
+    SQLPrepare(child.statement(), reinterpret_cast<SQLCHAR*>(select.data()), SQL_NTS);
+    const Numbers ids(child, 1);
+    const Texts texts(child, 2);
+    int count = 0;
+    for (PlainRows rows(join, 0); rows.next();) {
+      key = rows.id();
+      SQLExecute(child.statement());
+      while (child.nextBlock()) {
+        std::array row = {Variant(rows.id()), rows.text(0), Variant(ids.cells[0]), texts[0]};
+        benchmark::DoNotOptimize(row);
+        ++count;
+      }
+      SQLFreeStmt(child.statement(), SQL_CLOSE);
+    }
+    if (count != expectedRows(join)) state.SkipWithError("rows are missing");
+  }
+}
+
+// ---- By SQLite ----
+
+void joinBySqlite(benchmark::State& state, const Join& join) {
+  makeTables(join);
+  for (auto _ : state) {
+    Odbc odbc(fileOf(join, 0));
+    odbc.execute("ATTACH '" + (directory() / fileOf(join, 1)).string() + "' AS other");
+    odbc.execute("SELECT a.id, a.t0, b.id, b.t0 FROM t a JOIN other.t b ON a.id = b.id");
     const Numbers leftIds(odbc, 1), rightIds(odbc, 3);
     const Texts leftNames(odbc, 2), rightNames(odbc, 4);
     int rows = 0;
@@ -199,17 +331,37 @@ void joinBySqlite(benchmark::State& state) {
         ++rows;
       }
     }
-    if (rows != rowCount) state.SkipWithError("rows are missing");
+    if (rows != expectedRows(join)) state.SkipWithError("rows are missing");
   }
 }
-BENCHMARK(joinBySqlite)->Unit(benchmark::kMillisecond);
 
-// A child far too large to be fetched for that.
-void joinFewWithMany(benchmark::State& state) {
-  static const bool isMade = (makeTable("many.db", "INTEGER PRIMARY KEY", manyRows), true);
-  (void)isMade;
-  joinByEngine(state, "few.db", "many.db", fewRows);
-}
-BENCHMARK(joinFewWithMany)->Unit(benchmark::kMillisecond);
+constexpr Join hundredThousand{.name = "numbers", .parentRows = 100'000, .childRows = 100'000};
+constexpr Join joins[] = {
+    hundredThousand,
+    {.name = "million", .parentRows = 1'000'000, .childRows = 1'000'000},
+    {.name = "wide", .parentRows = 1'000'000, .childRows = 1'000'000, .textCount = mostTexts},
+    {.name = "texts", .parentRows = 100'000, .childRows = 100'000, .isByText = true},
+    {.name = "letterCase", .parentRows = 100'000, .childRows = 100'000, .childText = "'NAME '", .isByText = true},
+    {.name = "ordered", .parentRows = 20'000, .childRows = 20'000, .isOrdered = true},
+    {.name = "threeTables", .parentRows = 100'000, .childRows = 100'000, .tableCount = 3},
+    {.name = "manyParents", .parentRows = 10'000'000, .childRows = 1'000'000},
+};
+constexpr Join fewWithMany{
+    .name = "few", .parentRows = 1'000, .childRows = 10'000'000, .keyType = "INTEGER PRIMARY KEY"};
+
+const bool areRegistered = [] {
+  const auto add = [](const char* way, const Join& join, auto* run) {
+    const std::string name = std::string(join.name) + "/" + way;
+    benchmark::RegisterBenchmark(name.c_str(), run, join)->Unit(benchmark::kMillisecond);
+  };
+  for (const Join& join : joins) {
+    add("engine", join, joinByEngine);
+    add("plain", join, joinPlainly);
+  }
+  add("sqlite", hundredThousand, joinBySqlite);
+  add("engine", fewWithMany, joinByEngine);
+  add("plain", fewWithMany, lookUpPlainly);
+  return true;
+}();
 
 }  // namespace

@@ -8,8 +8,9 @@
 
 namespace tv {
 
-// Holds an archive until it is complete, since lengths stand before what they count. What is too large for
-// memory goes into a file without a name, encrypted with a key that nobody else ever has.
+// Holds bytes for a time: an archive until it is complete, since lengths stand before what they count, or rows that
+// are sorted or looked up. What is too large for memory goes into a file without a name, encrypted with a key that
+// nobody else ever has.
 class Spool {
  public:
   explicit Spool(std::filesystem::path directory, std::size_t memoryLimit = 64 << 20)
@@ -18,12 +19,15 @@ class Spool {
   void append(Bytes data);
   // Over bytes that were appended already.
   void overwrite(std::uint64_t position, Bytes data);
+  // From there on; good until the next call. There must be as many.
+  Bytes read(std::uint64_t position, std::size_t count);
   std::uint64_t size() const { return spilled_ + memory_.size(); }
   void copyTo(ByteSink& sink);
 
  private:
   void spill();
   void crypt(std::uint64_t position, std::span<std::byte> data) const;
+  void readSpilled(std::uint64_t position, std::span<std::byte> data) const;
 
   const std::filesystem::path directory_;
   const std::size_t memoryLimit_;
@@ -31,6 +35,12 @@ class Spool {
   std::uint64_t spilled_ = 0;
   FileDescriptor file_;
   CipherBlock key_ = {};
+  mutable CipherContext cipher_;
+
+  // The spilled bytes that were read last. More are read at once while one part follows the other.
+  std::vector<std::byte> window_;
+  std::uint64_t windowStart_ = 0;
+  std::size_t windowSize_ = 0;
 };
 
 }  // namespace tv

@@ -34,10 +34,14 @@ ComPtr<IQERowset> openRows(const QueryNode& node, const VARIANT& bindings, const
   }
   const auto connection = engineObject<CQEConnection>(node.connection.get());
   if (!connection || !node.query) throw QEException(ReportError(session, E_UNEXPECTED));
-  auto driverRows = std::make_unique<DriverRows>(connection, PrepareQuery(node.query->parts(), session));
-  if (joinsRows && (isChild || !node.children.empty())) driverRows->goForwardOnly();
-  std::unique_ptr<RowSource> rows = std::move(driverRows);
-  if (joinsRows && isChild && isPlain(node.query->parts())) rows = std::make_unique<KeyedRows>(std::move(rows));
+  const auto open = [&] {
+    auto rows = std::make_unique<DriverRows>(connection, PrepareQuery(node.query->parts(), session));
+    if (joinsRows && (isChild || !node.children.empty())) rows->goForwardOnly();
+    return rows;
+  };
+  std::unique_ptr<RowSource> rows = open();
+  if (joinsRows && isChild && isPlain(node.query->parts()))
+    rows = std::make_unique<KeyedRows>(connection->sessionLink(), std::move(rows), open());
   const auto rowset = make<CQERowset>(
       connection->sessionLink(),
       RowsetDescription{.connection = node.connection, .isCaseSensitive = node.query->parts().caseSensitiveStringData},

@@ -222,8 +222,7 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   bool followParent();
   bool standWithoutRow();
   void findKeyColumns();
-  enum class KeyLookup { Found, NoRow, Unknown };
-  KeyLookup lookUpByKey();
+  std::optional<RowsByKey> lookUpByKey();  // none when no row can have the key
   CompiledCriteria compile(IQERangeInfoNode* criteria, IQEParameterValues* parameterValues);
   bool isMember();  // the source's current row
   const VARIANT& value(std::size_t column) override;
@@ -233,9 +232,21 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
     std::size_t own;
     CQERowsetColumn* outer;
   };
+  // A further comparison that links ask for, of columns that have an order for everyone.
+  struct OrderTest {
+    QELinkOperatorEnum linkOperator;
+    CQERowsetColumn* from;
+    CQERowsetColumn* to;
+
+    bool isPossible() const;
+    bool passes() const;
+  };
   std::optional<std::vector<KeyColumn>> keyColumns_;
+  std::vector<OrderTest> orderTests_;
+  bool isFoundByKey_ = false;
   bool knowsKeyColumns_ = false;
   std::vector<KeyValue> key_;
+  std::vector<std::size_t> outerColumns_;  // of the parent, if the whole key comes from there
 
   bool knowsParentRow_ = false;  // whose conditions the source has, too
   std::optional<CompiledCriteria> parentTest_;

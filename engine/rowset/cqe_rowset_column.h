@@ -25,6 +25,7 @@ class CQERowsetColumn final : public EngineTreeObject<IQERowsetColumn, EventSour
   HRESULT get_IsCurrentValueNull(VARIANT_BOOL* isNull) override;
 
   const CQERowset& rowset() const { return rowset_; }
+  std::size_t position() const { return position_; }
   IQEField& field() const { return field_; }
   // What valueForHosts() gives, if neither a driver nor a sink has to be called for it; else null.
   const Variant* valueAtHand();

@@ -1,8 +1,11 @@
 #include <algorithm>
+#include <compare>
 
 #include "core/getters.h"
 #include "core/variants.h"
+#include "driverkit/values.h"
 #include "rowset/cqe_rowset.h"
+#include "rowset/cqe_rowset_column.h"
 #include "rowset/cqe_rowset_columns.h"
 #include "rowset/cqe_rowsets.h"
 
@@ -138,22 +141,24 @@ ParentLinks::Fields CQERowset::linkedFields(bool forSource) {
 
 bool CQERowset::followParent() {
   if (knowsParentRow_) return true;
-  const KeyLookup lookup = source_->findsRowsByKey() ? lookUpByKey() : KeyLookup::Unknown;
-  if (lookup == KeyLookup::NoRow) return standWithoutRow();
-  if (lookup == KeyLookup::Found) {
+  const auto lookup = source_->findsRowsByKey() ? lookUpByKey() : RowsByKey::Unknown;
+  if (!lookup) return standWithoutRow();
+  isFoundByKey_ = *lookup == RowsByKey::Found;
+  if (isFoundByKey_) {
     parentTest_.reset();
     return knowsParentRow_ = true;
   }
   ComPtr<IQERangeInfoNode> criteria;
   // Criteria on fields of the rowset's own would keep it alive, and no source could use them.
-  const bool isForSource = !hasOwnFields_;
+  const bool isForSource = !hasOwnFields_ && *lookup == RowsByKey::Unknown;
   const auto build = [&](bool forSource) {
     return parentLinks_ ? parentLinks_->criteria(linkedFields(forSource), session()) : nullptr;
   };
   if (parentLinks_ && !(criteria = build(isForSource))) return standWithoutRow();
   parentTest_.reset();
   // What the source has tested isn't tested again: it may compare texts in another way.
-  const bool isTested = source_->restrictTo({!parent_.expired(), isForSource ? criteria : nullptr});
+  const bool isTested =
+      *lookup == RowsByKey::Unknown && source_->restrictTo({!parent_.expired(), isForSource ? criteria : nullptr});
   if (criteria && !isTested) parentTest_.emplace(compile((isForSource ? build(false) : criteria).get(), nullptr));
   knowsParentRow_ = true;
   return true;
@@ -166,32 +171,82 @@ bool CQERowset::standWithoutRow() {
   return false;
 }
 
+// Equal values are a key. Other comparisons then test the rows that it finds, if source and engine can't be of two
+// minds about them.
 void CQERowset::findKeyColumns() {
   knowsKeyColumns_ = true;
   keyColumns_.reset();
-  const auto fields = parentLinks_ ? parentLinks_->equalFields() : ParentLinks::EqualFields();
-  if (!fields) return;
+  orderTests_.clear();
+  const auto comparisons =
+      parentLinks_ ? parentLinks_->comparisons() : std::optional(std::vector<ParentLinks::Comparison>());
+  if (!comparisons) return;
+  const auto parent = parentRowset();
   std::vector<KeyColumn> found;
-  for (const auto& [from, to] : *fields) {
-    CQERowsetColumn* const outer[] = {findColumn(parentRowset().get(), from), findColumn(parentRowset().get(), to)};
+  std::vector<OrderTest> tests;
+  for (const auto& [linkOperator, from, to] : *comparisons) {
+    CQERowsetColumn* const outer[] = {findColumn(parent.get(), from), findColumn(parent.get(), to)};
     const auto own = columns()->findField(outer[0] ? to : from);
     if (!outer[0] == !outer[1] || !own) return;
-    found.push_back({*own, outer[0] ? outer[0] : outer[1]});
+    CQERowsetColumn& ownColumn = columns()->column(*own);
+    if (linkOperator == QEEqualLink) {
+      found.push_back({*own, outer[0] ? outer[0] : outer[1]});
+    } else {
+      tests.push_back({linkOperator, outer[0] ? outer[0] : &ownColumn, outer[1] ? outer[1] : &ownColumn});
+      if (!tests.back().isPossible()) return;
+    }
   }
+  if (found.empty() && !tests.empty()) return;
+  outerColumns_.clear();
+  if (std::ranges::all_of(found, [&](const KeyColumn& key) { return &key.outer->rowset() == parent.get(); }))
+    for (const KeyColumn& key : found) outerColumns_.push_back(key.outer->position());
   keyColumns_ = std::move(found);
+  orderTests_ = std::move(tests);
 }
 
-CQERowset::KeyLookup CQERowset::lookUpByKey() {
+bool CQERowset::OrderTest::isPossible() const {
+  const auto isOrdered = [](const CQERowsetColumn* column) {
+    const QEValueTypeEnum type = ask(&column->field(), &IQEField::get_DataType, QEUnknownValue);
+    return isNumber(type) || type == QEDateValue || type == QEDatetimeValue;
+  };
+  const auto isDate = [](const CQERowsetColumn* column) {
+    return !isNumber(ask(&column->field(), &IQEField::get_DataType, QEUnknownValue));
+  };
+  return isOrdered(from) && isOrdered(to) && isDate(from) == isDate(to);
+}
+
+bool CQERowset::OrderTest::passes() const {
+  const VARIANT& first = from->valueForHosts();
+  const VARIANT& second = to->valueForHosts();
+  if (VariantIsNull(first) || VariantIsNull(second)) return false;
+  const bool areNumbers = first.vt != VT_DECIMAL && second.vt != VT_DECIMAL && first.vt != VT_DATE;
+  const std::partial_ordering order =
+      areNumbers ? VariantGetDouble(first) <=> VariantGetDouble(second)
+                 : CompareVariants(first, second, QEUnknownValue, false) <=> HRESULT{VARCMP_EQ};
+  switch (linkOperator) {
+    case QENotEqualLink:
+      return order != 0;
+    case QELessThanLink:
+      return order < 0;
+    case QELessThanOrEqualLink:
+      return order <= 0;
+    case QEGreaterThanLink:
+      return order > 0;
+    default:
+      return order >= 0;
+  }
+}
+
+std::optional<RowsByKey> CQERowset::lookUpByKey() {
   if (!knowsKeyColumns_) findKeyColumns();
-  if (!keyColumns_) return KeyLookup::Unknown;
+  if (!keyColumns_) return RowsByKey::Unknown;
   key_.clear();
   for (const KeyColumn& column : *keyColumns_) {
     const VARIANT& value = column.outer->valueForSources();
-    if (VariantIsNull(value)) return KeyLookup::NoRow;
+    if (VariantIsNull(value)) return std::nullopt;
     key_.push_back({column.own, &value});
   }
-  const std::size_t more = keyColumns_->empty() ? 0 : keyColumns_->front().outer->rowset().source_->rowsAtHand();
-  return callSource([&] { return source_->findRows(key_, more); }) ? KeyLookup::Found : KeyLookup::Unknown;
+  const auto parent = outerColumns_.empty() ? nullptr : parentRowset();
+  return callSource([&] { return source_->findRows(key_, {parent ? parent->source_.get() : nullptr, outerColumns_}); });
 }
 
 CompiledCriteria CQERowset::compile(IQERangeInfoNode* criteria, IQEParameterValues* parameterValues) {
@@ -220,7 +275,8 @@ bool CQERowset::isMember() {
     if (own.criteria) ownTest_.emplace(compile(own.criteria.get(), own.parameterValues.get()));
     hasOwnTest_ = true;
   }
-  return (!parentTest_ || parentTest_->matches(*this)) && (!ownTest_ || ownTest_->matches(*this)) &&
+  return (!isFoundByKey_ || std::ranges::all_of(orderTests_, &OrderTest::passes)) &&
+         (!parentTest_ || parentTest_->matches(*this)) && (!ownTest_ || ownTest_->matches(*this)) &&
          (!selection_ || selection_->matches(*this));
 }
 

@@ -478,10 +478,16 @@ DbErr DriverRows::readRecordAhead() {
   return DbErr_NoError;
 }
 
-std::size_t DriverRows::rowsAtHand() const { return (block_.values.size() - block_.next) / columns_.size(); }
+std::size_t DriverRows::rowsAtHand() const {
+  return (block_.values.size() - block_.next + block_.ahead.size()) / columns_.size();
+}
 
 DbErr DriverRows::readRecordOfBlock(DbReadDirection direction, bool isFirstRead) {
   constexpr std::size_t largestBlock = 64;
+  if (block_.next == block_.values.size() && !block_.ahead.empty()) {
+    block_.values = std::exchange(block_.ahead, {});
+    block_.next = 0;
+  }
   if (block_.next == block_.values.size() && block_.status == DbErr_NoError) {
     block_.values.clear();
     block_.next = 0;
@@ -601,6 +607,23 @@ std::size_t DriverRows::readRows(std::span<const std::size_t> columns, std::size
   const std::size_t count = (values.size() - known) / columns.size();
   if (place_.fromFirst) *place_.fromFirst += static_cast<std::int64_t>(count);
   return first + count;
+}
+
+// The records that are at hand stay where they are, since columns refer to their values.
+std::size_t DriverRows::readAhead(std::span<const std::size_t> columns, std::size_t maximum,
+                                  std::vector<Variant>& values) {
+  if (!readsBlocks_ || place_.fromLast == 0) return 0;
+  if (rowsAtHand() < maximum && block_.status == DbErr_NoError)
+    block_.status = dbDll_->readRecords(rowset_.get(), DbRead_Next, false, boundColumns_, maximum - rowsAtHand(),
+                                        block_.ahead, &readError_);
+  const std::size_t count = std::min(rowsAtHand(), maximum);
+  std::span<const Variant> rest = std::span(block_.values).subspan(block_.next);
+  for (std::size_t row = 0; row < count; ++row) {
+    if (rest.empty()) rest = block_.ahead;
+    for (const std::size_t column : columns) values.push_back(rest[columns_[column].place]);
+    rest = rest.subspan(columns_.size());
+  }
+  return count;
 }
 
 void DriverRows::forgetValues() {

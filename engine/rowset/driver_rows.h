@@ -40,12 +40,13 @@ class DriverRows final : public RowSource {
   bool restrictTo(const ParentLink& link) override;
   void invalidate() override;
   Landing move(RowMove move) override;
-  std::size_t rowsAtHand() const override;
   RowConditions conditions() override;
   void read(std::size_t column, Variant& value) override;
   const Variant* keptValue(std::size_t column) override;
   std::size_t readRows(std::span<const std::size_t> columns, std::size_t maximum,
                        std::vector<Variant>& values) override;
+  std::size_t readAhead(std::span<const std::size_t> columns, std::size_t maximum,
+                        std::vector<Variant>& values) override;
 
   std::int32_t bookmark() override;
   Landing moveToBookmark(std::int32_t bookmark) override;
@@ -96,9 +97,10 @@ class DriverRows final : public RowSource {
   // Records that were read at once.
   struct Block {
     std::vector<Variant> values = {};
-    std::size_t next = 0;          // value, that of the next record
-    std::size_t size = 4;          // of the next block, in records: the first ones don't wait for many others
-    DbErr status = DbErr_NoError;  // of the read behind them
+    std::size_t next = 0;             // value, that of the next record
+    std::vector<Variant> ahead = {};  // of the records behind them
+    std::size_t size = 4;             // of the next block, in records: the first ones don't wait for many others
+    DbErr status = DbErr_NoError;     // of the read behind them all
   };
   // The rows from either end of the rowset to the current one: 1 is the first or the last row, 0 stands before or
   // behind them all; both are 0 when there are none. Nothing when it isn't known.
@@ -141,6 +143,7 @@ class DriverRows final : public RowSource {
   Landing step(bool forward);
   DbErr readRecord(DbReadDirection direction, DbHandle bookmark, bool isFirstRead);
   DbErr readRecordAhead();
+  std::size_t rowsAtHand() const;
   DbErr readRecordOfBlock(DbReadDirection direction, bool isFirstRead);
   DbErr readIntoClientBuffers(DbReadDirection direction, DbHandle bookmark, bool isFirstRead);
   bool isExactInBuffer(const Column& column) const;

@@ -114,7 +114,10 @@ Landing JoinedRows::move(RowMove move) {
   isOnRow_ = move == RowMove::First ? moveToFirst(*root_) : moveToNext(*root_, true);
   while (isOnRow_ && !std::ranges::all_of(requiredRowsets_, &CQERowset::hasRow)) isOnRow_ = moveToNext(*root_, true);
   isPending_ = !isOnRow_ && move == RowMove::First && state() == QERowsetOpening;
-  return isPending_ ? Landing::Pending : isOnRow_ ? Landing::Row : Landing::NoRow;
+  if (isPending_) return Landing::Pending;
+  if (isOnRow_) return Landing::Row;
+  for (const auto& rowset : rowsets_) rowset->forgetRows();  // at the end, so that they take no room and lock nothing
+  return Landing::NoRow;
 }
 
 bool JoinedRows::moveToFirst(Node& node) {

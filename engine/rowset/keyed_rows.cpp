@@ -1,18 +1,13 @@
 #include "rowset/keyed_rows.h"
 
-#include <tvplatform/text.h>
-
 #include <algorithm>
-#include <bit>
 #include <cmath>
 #include <numeric>
 
-#include "core/driver_values.h"
 #include "core/getters.h"
-#include "core/numbers.h"
 #include "core/value_types.h"
 #include "core/variants.h"
-#include "driverkit/values.h"
+#include "criteria/cqe_range_info_node.h"
 #include "rowset/field_value.h"
 
 namespace tv {
@@ -20,80 +15,41 @@ namespace tv {
 namespace {
 
 constexpr std::size_t blockRows = 256;
-constexpr double exactNumbers = 1e15;  // numbers count to their 15th digit
+constexpr std::size_t manyKeys = 256;  // for one command, unless their number hardly matters to the source
+constexpr std::size_t mostKeys = 8192;
+constexpr std::size_t bytesOfAnswer = 128;  // about
 
-std::optional<std::int64_t> wholeNumber(double number) {
-  if (!(std::abs(number) < exactNumbers) || number != std::trunc(number)) return std::nullopt;
-  return static_cast<std::int64_t>(number);
+Variant listOf(const std::vector<Variant>& values) {
+  if (values.size() == 1) return values[0];
+  SafeArray list(VT_VARIANT, values.size());
+  const ArrayAccess<VARIANT> elements(list.get());
+  for (std::size_t i = 0; i < values.size(); ++i) elements[i] = Variant(values[i]).detach();
+  return Variant(std::move(list), VT_VARIANT);
 }
 
-// Nothing for a value that is no whole number, or a large one. A column of 64-bit integers has all their digits.
-std::optional<std::int64_t> wholeNumber(const VARIANT& value, QEValueTypeEnum type) {
-  switch (value.vt) {
-    case VT_I4:
-      return value.lVal;
-    case VT_R8:
-      return wholeNumber(value.dblVal);
-    case VT_I1:
-    case VT_UI1:
-    case VT_I2:
-    case VT_UI2:
-    case VT_UI4:
-      return wholeNumber(VariantGetDouble(value));
-    case VT_CY:
-      if (value.cyVal.int64 % 10'000 != 0) return std::nullopt;
-      return wholeNumber(static_cast<double>(value.cyVal.int64 / 10'000));
-    case VT_DECIMAL: {
-      DECIMAL decimal = getDecimal(value);
-      if (decimal.Hi32 != 0) return std::nullopt;
-      for (; decimal.scale > 0 && decimal.Lo64 % 10 == 0; --decimal.scale) decimal.Lo64 /= 10;
-      const bool isExact = type == QEInt64sValue || type == QEInt64uValue;
-      const auto end = isExact ? std::uint64_t{1} << 63 : static_cast<std::uint64_t>(exactNumbers);
-      if (decimal.scale > 0 || decimal.Lo64 >= end) return std::nullopt;
-      const auto magnitude = static_cast<std::int64_t>(decimal.Lo64);
-      return decimal.sign ? -magnitude : magnitude;
-    }
-    default:
-      return std::nullopt;
-  }
-}
-
-std::optional<std::int64_t> wholeDay(const VARIANT& value) {
-  return value.vt == VT_DATE ? wholeNumber(value.dblVal) : std::nullopt;
-}
-
-// A single number stays as it is, so that numbers that follow each other, as keys do, are found side by side.
-std::uint64_t mix(std::uint64_t hash, std::uint64_t part) { return hash * 0x9E3779B97F4A7C15 + part; }
-
-std::uint64_t hashOfText(const VARIANT& value, std::u16string& key) {
-  makeTextKey(trimRight(view(value.bstrVal)), true, key);
-  return std::hash<std::u16string_view>()(key);
-}
-
-std::size_t contentSize(const VARIANT& value) {
-  constexpr std::size_t overhead = 24;
-  if (value.vt == VT_BSTR) return view(value.bstrVal).size() * sizeof(char16_t) + overhead;
-  if (!VariantIsArray(value)) return 0;
-  return static_cast<std::size_t>(std::max(SafeArrayGetElementCount(VariantGetArray(value)), 0)) + 2 * overhead;
-}
-
-std::vector<QEValueTypeEnum> typesOf(const ColumnFields& columns) {
-  std::vector<QEValueTypeEnum> types;
-  if (const auto* fields = std::get_if<std::vector<ComPtr<IQEField>>>(&columns))
-    for (const auto& field : *fields) types.push_back(ask(field.get(), &IQEField::get_DataType, QEUnknownValue));
-  else
-    for (const auto& field : std::get<std::vector<FieldDescription>>(columns)) types.push_back(field.type);
-  return types;
+std::vector<ComPtr<IQEField>> fieldsOf(const ColumnFields& columns) {
+  if (const auto* fields = std::get_if<std::vector<ComPtr<IQEField>>>(&columns)) return *fields;
+  return {};
 }
 
 }  // namespace
 
-KeyedRows::KeyedRows(std::unique_ptr<RowSource> source, KeyedRowsLimits limits)
-    : source_(std::move(source)), limits_(limits), rowsOfAttempt_(limits.rows) {}
+KeyedRows::KeyedRows(SessionLink session, std::unique_ptr<RowSource> source, std::unique_ptr<RowSource> allRows,
+                     KeyedRowsLimits limits)
+    : session_(std::move(session)),
+      source_(std::move(source)),
+      allRows_(std::move(allRows)),
+      limits_(limits),
+      mostKeysAtOnce_(mostKeys) {}
 
 void KeyedRows::close() {
   forgetRows();
   source_->close();
+}
+
+bool KeyedRows::cancel() {
+  forgetRows();
+  return source_->cancel();
 }
 
 void KeyedRows::useClientBuffers(std::vector<ComPtr<CQEClientBindingInfo>> buffers) {
@@ -103,217 +59,284 @@ void KeyedRows::useClientBuffers(std::vector<ComPtr<CQEClientBindingInfo>> buffe
 }
 
 void KeyedRows::forgetRows() {
-  isComplete_ = isFound_ = false;
-  truncate(0);
-  lists_.clear();
+  stopFetching();
+  canFetch_ = true;
+  fetchTime_ = lookUpTime_ = latestLookUp_ = {};
+  keysAtOnce_ = 1;
+  keysAsked_ = 0;
   answers_.clear();
-  asked_.clear();
-  contentBytes_ = 0;
+  answerRows_.reset();
+  found_.clear();
+  isFound_ = false;
 }
 
-// ---- Fetching ----
-
-// The columns of the first key are those of all.
-bool KeyedRows::knowsKey(std::span<const KeyValue> key) {
-  if (columns_.empty()) {
-    const std::vector<QEValueTypeEnum> types = typesOf(source_->columnFields());
-    columns_.resize(types.size());
-    std::ranges::transform(types, std::back_inserter(types_), ValueTypeToVarType);
+bool KeyedRows::knowsColumns(std::span<const KeyValue> key) {
+  if (fields_.empty()) {
+    // The columns of the first key are those of all.
+    fields_ = fieldsOf(source_->columnFields());
+    isSupported_ = !fields_.empty();
+    if (!isSupported_) return false;
+    columns_.resize(fields_.size());
     std::iota(columns_.begin(), columns_.end(), 0);
+    row_.resize(fields_.size());
     for (const KeyValue& part : key) {
-      const QEValueTypeEnum type = types[part.column];
-      isKeySupported_ = isKeySupported_ && (type == QEStringValue || type == QEDateValue || isNumber(type));
+      const QEValueTypeEnum type = ask(fields_[part.column].get(), &IQEField::get_DataType, QEUnknownValue);
+      isSupported_ = isSupported_ && RowKey::supports(type);
       keyColumns_.push_back({part.column, type});
     }
   }
-  return isKeySupported_ && std::ranges::equal(key, keyColumns_, {}, &KeyValue::column, &KeyColumn::column);
+  return isSupported_ && std::ranges::equal(key, keyColumns_, {}, &KeyValue::column, &KeyColumn::column);
 }
 
-bool KeyedRows::fetchAll() {
-  const auto start = std::chrono::steady_clock::now();
-  truncate(0);
-  source_->invalidate();
+// None for a row that has a null there, and is no key's. Throws for a value that can't be compared here.
+std::optional<RowKey> KeyedRows::keyOf(std::span<const Variant> row) const {
+  RowKey key;
+  for (const auto& [column, type] : keyColumns_) {
+    if (VariantIsNull(row[column])) return std::nullopt;
+    if (key.add(row[column], type)) continue;
+    Variant converted = row[column];
+    ConvertToFieldType(converted, ValueTypeToVarType(type));
+    if (!key.add(converted, type)) throw QEException(E_UNEXPECTED);
+  }
+  return key;
+}
+
+// ---- Fetching all rows ----
+
+// How long further look-ups are expected to take. While no end of the parent's rows is in sight, several times as many
+// as there are until now are likely to follow.
+KeyedRows::Seconds KeyedRows::timeForLookUps() {
+  if (!sourceTests_ || keyColumns_.empty() || std::isinf(limits_.patience))
+    return Seconds(std::numeric_limits<double>::infinity());
+  if (lookUpTime_ == Clock::duration::zero()) return Seconds(0);
+  std::vector<Variant> noValues;
+  const std::size_t rowsAhead = next_.rows ? next_.rows->readAhead({}, 4 * manyKeys, noValues) : 0;
+  const std::size_t rows = rowsAhead < 4 * manyKeys ? rowsAhead : 4 * std::max(rowsAhead, keysAsked_);
+  const auto commands = static_cast<double>(rows / std::max(keysAtOnce_, manyKeys) + 1);
+  return limits_.patience * std::max<Seconds>(Seconds(latestLookUp_) * commands, Seconds(lookUpTime_) / 4);
+}
+
+// Goes on where it stopped, unless look-ups are likely to be done before. True when all rows are there.
+bool KeyedRows::fetchOn() {
+  constexpr Seconds leastTime(0.01);
+  if (!canFetch_) return false;
+  const auto start = Clock::now();
+  const Seconds timeLeft = timeForLookUps() - fetchTime_;
+  if (timeLeft < leastTime) return false;
   try {
-    source_->restrictTo({.hasParent = true, .criteria = nullptr, .maximumRows = rowsOfAttempt_ + 1});
-    isComplete_ = append(rowsOfAttempt_, true);
-    if (isComplete_) buildIndex();
+    if (!isFetching_) startFetching();
+    while (isFetching_ && Clock::now() - start < timeLeft) fetchBlock();
   } catch (...) {
     // Perhaps because of a row that nobody looks up. Whoever does gets the failure.
-    isKeySupported_ = false;
+    stopFetching();
+    canFetch_ = false;
   }
-  source_->invalidate();
-  lookUpTime_ = attemptTime_ = {};
-  if (isComplete_) return true;
-  forgetRows();
-  attemptTime_ = std::chrono::steady_clock::now() - start;
-  if (rowsOfAttempt_ < none / 8) rowsOfAttempt_ *= 4;
-  return false;
+  fetchTime_ += Clock::now() - start;
+  return isComplete_;
 }
 
-// All rows that the source gives now. False when they are too many.
-bool KeyedRows::append(std::size_t maximum, bool withKeys) {
-  truncate(rowCount());  // an earlier call may have failed in the middle
-  const std::size_t width = columns_.size();
-  const std::size_t firstValue = values_.size();
-  const Landing landing = source_->move(RowMove::First);
-  if (landing == Landing::NoRow) return true;
+void KeyedRows::startFetching() {
+  allStored_.emplace(limits_.bytes);
+  allRows_->restrictTo({.hasParent = true});
+  const Landing landing = allRows_->move(RowMove::First);
   if (landing == Landing::Pending) throw QEException(E_UNEXPECTED);
-  for (const std::size_t column : columns_) source_->read(column, values_.emplace_back());
-  std::size_t measured = firstValue;
-  for (bool isAtEnd = false; !isAtEnd;) {
-    isAtEnd = source_->readRows(columns_, blockRows, values_) < blockRows;
-    for (; measured < values_.size(); ++measured) contentBytes_ += contentSize(values_[measured]);
-    if (withKeys && !addKeys()) return false;
-    if ((values_.size() - firstValue) / width > maximum) return false;
-    if (isFull()) return false;
+  isFetching_ = landing != Landing::NoRow;
+  isComplete_ = !isFetching_;
+  if (!isFetching_) return;
+  block_.clear();
+  for (const std::size_t column : columns_) allRows_->read(column, block_.emplace_back());
+}
+
+void KeyedRows::fetchBlock() {
+  const bool isAtEnd = allRows_->readRows(columns_, blockRows, block_) < blockRows;
+  for (std::span<const Variant> rest = block_; !rest.empty(); rest = rest.subspan(columns_.size())) {
+    const auto row = rest.first(columns_.size());
+    const StoredRows::Place place = allStored_->append(row);
+    if (const auto key = keyOf(row)) index_.add(*key, place);
   }
-  next_.resize(values_.size() / width, none);
-  hashes_.resize(next_.size());
-  return true;
+  block_.clear();
+  if (!isAtEnd) return;
+  index_.build();
+  isFetching_ = false;
+  isComplete_ = true;
 }
 
-void KeyedRows::truncate(RowNumber count) {
-  next_.resize(count);
-  hashes_.resize(count);
-  const std::size_t valueCount = count * columns_.size();
-  for (std::size_t i = valueCount; i < values_.size(); ++i)
-    contentBytes_ -= std::min(contentBytes_, contentSize(values_[i]));
-  values_.resize(valueCount);
-  if (count == 0) std::vector<Variant>().swap(values_);
-}
-
-// Of the latest rows, as long as these are in the processor's cache. False for a value that can't be compared here.
-bool KeyedRows::addKeys() {
-  for (RowNumber row = rowCount(); row < values_.size() / columns_.size(); ++row) {
-    const auto isMissing = [&](const KeyColumn& key) { return VariantIsNull(value(row, key.column)); };
-    const bool hasKey = std::ranges::none_of(keyColumns_, isMissing);
-    const auto hash = hasKey ? hashOf(row) : 0;
-    if (!hash) return isKeySupported_ = false;
-    hashes_.push_back(*hash);
-    next_.push_back(hasKey ? none : withoutKey);
+void KeyedRows::stopFetching() {
+  isFetching_ = isComplete_ = false;
+  index_ = {};
+  allStored_.reset();
+  std::vector<Variant>().swap(block_);
+  try {
+    allRows_->close();
+  } catch (const std::exception&) {
+    // Nobody waits for its rows any more.
   }
-  return true;
 }
 
-void KeyedRows::buildIndex() {
-  lists_.assign(std::bit_ceil(std::size_t{rowCount()} + 1), none);
-  for (RowNumber row = rowCount(); row-- > 0;)
-    next_[row] = next_[row] == withoutKey ? none : std::exchange(listOf(hashes_[row]), row);
+// ---- Asking the source ----
+
+bool KeyedRows::isKnown(const RowKey& key) const {
+  if (answers_.contains(key.exact)) return true;
+  KeyIndex::Places ignored;
+  return isComplete_ && index_.find(key, ignored);
 }
 
-// ---- Keys: what may be equal has the same hash ----
-
-std::optional<std::uint64_t> KeyedRows::hashOf(RowNumber row) {
-  std::uint64_t hash = 0;
-  for (const KeyColumn& key : keyColumns_) {
-    const Variant* seen = &value(row, key.column);  // by the rowset, which tests what it converted
-    Variant converted;
-    if (seen->vt != types_[key.column]) {
-      converted = *seen;
-      ConvertToFieldType(converted, types_[key.column]);
-      seen = &converted;
-    }
-    if (key.type == QEStringValue) {
-      if (seen->vt != VT_BSTR) return std::nullopt;
-      hash = mix(hash, hashOfText(*seen, textKey_));
-      continue;
-    }
-    auto number = key.type == QEDateValue ? wholeDay(*seen) : wholeNumber(*seen, key.type);
-    if (!number) {
-      if (key.type == QEDateValue || seen->vt == VT_BSTR) return std::nullopt;
-      // Only a whole number is looked up here. This one may count as such.
-      number = wholeNumber(RoundDoubleToFifteenDigits(VariantGetDouble(*seen)));
-    }
-    hash = mix(hash, static_cast<std::uint64_t>(number.value_or(0)));
-  }
-  return hash;
-}
-
-std::optional<std::uint64_t> KeyedRows::hashOf(std::span<const KeyValue> key) {
-  std::uint64_t hash = 0;
-  for (std::size_t i = 0; i < key.size(); ++i) {
-    const VARIANT& value = *key[i].value;
-    if (keyColumns_[i].type == QEStringValue) {
-      if (value.vt != VT_BSTR) return std::nullopt;
-      hash = mix(hash, hashOfText(value, textKey_));
-      continue;
-    }
-    const auto number = keyColumns_[i].type == QEDateValue ? wholeDay(value) : wholeNumber(value, keyColumns_[i].type);
-    if (!number) return std::nullopt;
-    hash = mix(hash, static_cast<std::uint64_t>(*number));
-  }
-  return hash;
-}
-
-bool KeyedRows::hasKey(RowNumber row, std::span<const KeyValue> key) const {
-  for (std::size_t i = 0; i < key.size(); ++i) {
-    const Variant& own = value(row, key[i].column);
-    const VARIANT& wanted = *key[i].value;
+// False for a key that can't be asked for beside those that are there.
+bool KeyedRows::add(Question& question, std::vector<Variant> values, const RowKey& key) const {
+  const auto isSimilar = [&](const RowKey& other) { return other.isSame(key) || other.mayEqual(key); };
+  const auto [first, last] = question.byLooseKey.equal_range(key.loose);
+  if (std::any_of(first, last, [&](const auto& known) { return isSimilar(question.keys[known.second]); })) return false;
+  RowKey converted;
+  for (std::size_t i = 0; i < values.size(); ++i) {
     const QEValueTypeEnum type = keyColumns_[i].type;
-    if (type == QEStringValue) {
-      if (own.vt != VT_BSTR || view(own.bstrVal) != view(wanted.bstrVal)) return false;
-    } else {
-      const auto number = type == QEDateValue ? wholeDay(own) : wholeNumber(own, type);
-      if (!number || number != (type == QEDateValue ? wholeDay(wanted) : wholeNumber(wanted, type))) return false;
-    }
+    values[i] = ConvertRangeValue(type, std::move(values[i]));
+    if (!converted.add(values[i], type)) return false;
   }
+  if (!converted.isSame(key)) return false;  // the field can't hold it
+  question.byLooseKey.emplace(key.loose, question.keys.size());
+  question.keys.push_back(key);
+  for (std::size_t i = 0; i < values.size(); ++i) question.values[i].push_back(std::move(values[i]));
   return true;
 }
 
-// The row itself or the next one in its list, with the hash that is looked up.
-KeyedRows::RowNumber KeyedRows::sameKey(RowNumber row) const {
-  while (row != none && hashes_[row] != hash_) row = next_[row];
-  return row;
+void KeyedRows::addNextKeys(Question& question) {
+  std::vector<Variant> values;
+  const std::size_t width = keyColumns_.size();
+  const std::size_t wanted = keysAtOnce_ - question.keys.size();
+  next_.rows->readAhead(next_.columns, wanted, values);
+  for (auto value = values.begin(); value != values.end(); value += static_cast<std::ptrdiff_t>(width)) {
+    std::vector<Variant> parts(std::make_move_iterator(value),
+                               std::make_move_iterator(value + static_cast<std::ptrdiff_t>(width)));
+    RowKey key;
+    bool isKey = true;
+    for (std::size_t i = 0; i < width && isKey; ++i)
+      isKey = !VariantIsNull(parts[i]) && key.add(parts[i], keyColumns_[i].type);
+    try {
+      if (isKey && !isKnown(key)) add(question, std::move(parts), key);
+    } catch (const std::exception&) {
+      // When its turn comes, it is looked up alone.
+    }
+  }
+}
+
+// With several columns these let rows pass that have the parts of different keys.
+ComPtr<IQERangeInfoNode> KeyedRows::criteriaFor(const Question& question) const {
+  ComPtr<IQERangeInfoNode> criteria;
+  for (std::size_t i = 0; i < keyColumns_.size(); ++i) {
+    const auto node = make<CQERangeInfoNode>(session_);
+    ThrowIfFailed(node->put_Field(fields_[keyColumns_[i].column].get()));
+    ThrowIfFailed(node->put_Operator(QESelectIfEqual));
+    ThrowIfFailed(node->put_Value(listOf(question.values[i])));
+    if (criteria) ThrowIfFailed(criteria->AppendANDedCriteria(node.get()));
+    else criteria = node;
+  }
+  return criteria;
+}
+
+// Adds what the source says of the key, and perhaps of the next ones, to the answers. False when it can't be asked so.
+bool KeyedRows::askSource(std::span<const KeyValue> key, const RowKey& wanted, bool alone) {
+  if (answers_.size() > limits_.bytes / bytesOfAnswer) {
+    answers_.clear();
+    answerRows_.reset();
+  }
+  Question question;
+  question.values.resize(keyColumns_.size());
+  const auto start = Clock::now();
+  try {
+    std::vector<Variant> values;
+    for (const KeyValue& part : key) values.emplace_back(*part.value);
+    if (!add(question, std::move(values), wanted)) return false;
+    if (!alone && keysAtOnce_ > 1 && next_.rows) addNextKeys(question);
+    source_->invalidate();
+    sourceTests_ = source_->restrictTo({.hasParent = true, .criteria = criteriaFor(question)});
+    if (!sourceTests_) return canFetch_;
+    keepAnswers(question);
+    source_->invalidate();
+  } catch (const std::exception&) {
+    source_->invalidate();
+    if (question.keys.size() <= 1) return false;  // whoever looks it up gets the failure
+    mostKeysAtOnce_ = keysAtOnce_ = std::max<std::size_t>(keysAtOnce_ / 4, 1);
+  }
+  const auto time = Clock::now() - start;
+  lookUpTime_ += time;
+  keysAsked_ += question.keys.size();
+  const bool isCheap = keysAtOnce_ < manyKeys || time < 2 * latestLookUp_;
+  latestLookUp_ = time;
+  if (!alone && isCheap) keysAtOnce_ = std::min(4 * keysAtOnce_, mostKeysAtOnce_);
+  return answers_.contains(wanted.exact) || (!alone && askSource(key, wanted, true));
+}
+
+void KeyedRows::keepAnswers(const Question& question) {
+  if (!answerRows_) answerRows_.emplace(limits_.bytes);
+  std::vector<KeyIndex::Places> found(question.keys.size());
+  std::vector<bool> isUnsure(question.keys.size());
+  const auto keep = [&](std::span<const Variant> row) {
+    const StoredRows::Place place = answerRows_->append(row);
+    if (question.keys.size() == 1) return found[0].push_back(place);
+    const auto key = keyOf(row);
+    if (!key) return;
+    std::vector<std::size_t> owners;
+    const auto [first, last] = question.byLooseKey.equal_range(key->loose);
+    for (auto known = first; known != last; ++known)
+      if (question.keys[known->second].mayEqual(*key)) owners.push_back(known->second);
+    // The source takes more for equal than is known here.
+    if (owners.empty() && keyColumns_.size() == 1) throw QEException(E_UNEXPECTED);
+    if (owners.size() == 1) found[owners[0]].push_back(place);
+    else
+      for (const std::size_t owner : owners) isUnsure[owner] = true;
+  };
+
+  const Landing landing = source_->move(RowMove::First);
+  if (landing == Landing::Pending) throw QEException(E_UNEXPECTED);
+  if (landing != Landing::NoRow) {
+    std::vector<Variant> rows;
+    for (const std::size_t column : columns_) source_->read(column, rows.emplace_back());
+    for (bool isAtEnd = false; !isAtEnd; rows.clear()) {
+      isAtEnd = source_->readRows(columns_, blockRows, rows) < blockRows;
+      for (std::span<const Variant> rest = rows; !rest.empty(); rest = rest.subspan(columns_.size()))
+        keep(rest.first(columns_.size()));
+    }
+  }
+  for (std::size_t i = 0; i < found.size(); ++i)
+    if (!isUnsure[i]) answers_[question.keys[i].exact] = std::move(found[i]);
 }
 
 // ---- Looking up ----
 
-bool KeyedRows::findRows(std::span<const KeyValue> key, std::size_t more) {
-  isFound_ = false;
-  asked_.clear();
-  if (!knowsKey(key)) return false;
-  if (!isComplete_) ++lookUps_;
-  if (!isComplete_ && !(isWorthFetching(more) && fetchAll())) return false;
-  const auto hash = hashOf(key);
-  if (!hash) return false;
-  hash_ = *hash;
-  start_ = sameKey(listOf(hash_));
-  isFound_ = true;
-  for (RowNumber row = start_; isFound_ && row != none; row = sameKey(next_[row])) isFound_ = hasKey(row, key);
-  if (isFound_) return true;
-  if (isFull()) return false;
-  for (const KeyValue& part : key) {
-    const auto text = VariantToString(*part.value);
-    asked_ += fromUtf8(std::to_string(text.size()) + ':') + text;
-  }
-  return false;
-}
+RowsByKey KeyedRows::findRows(std::span<const KeyValue> key, const NextKeys& next) {
+  const bool wasFound = std::exchange(isFound_, false);
+  if (!knowsColumns(key)) return RowsByKey::Unknown;
+  RowKey wanted;
+  for (std::size_t i = 0; i < key.size(); ++i)
+    if (!wanted.add(*key[i].value, keyColumns_[i].type)) return RowsByKey::Unknown;
+  next_ = next;
+  isFound_ = wasFound && sourceTests_ && wanted.isSame(foundKey_);
+  if (isFound_) return RowsByKey::Found;
 
-bool KeyedRows::restrictTo(const ParentLink& link) {
-  const auto answer = asked_.empty() ? answers_.end() : answers_.find(asked_);
-  if (answer == answers_.end()) return sourceTests_ = source_->restrictTo(link);
-  start_ = answer->second;
-  isFound_ = true;
-  return sourceTests_;
-}
-
-// Reads the answer to what was asked.
-void KeyedRows::keepAnswer() {
-  const RowNumber start = rowCount();
-  const bool fits = append(limits_.rows, false);
-  source_->invalidate();
-  if (!fits) {
-    truncate(start);
-    asked_.clear();
-    return;
+  found_.clear();
+  foundKey_ = wanted;
+  for (;;) {
+    if (isComplete_) {
+      foundIn_ = &*allStored_;
+      isFound_ = index_.find(wanted, found_);
+      if (isFound_) return RowsByKey::Found;
+      found_.clear();
+      if (!sourceTests_) {
+        index_.findSimilar(wanted, found_);
+        isFound_ = true;
+        return RowsByKey::Similar;
+      }
+    }
+    const auto answer = answers_.find(wanted.exact);
+    if (answer != answers_.end()) {
+      foundIn_ = &*answerRows_;
+      found_ = answer->second;
+      isFound_ = true;
+      return RowsByKey::Found;
+    }
+    if (!isComplete_ && fetchOn()) continue;
+    if (!askSource(key, wanted, false)) return RowsByKey::Unknown;
   }
-  for (RowNumber row = start; row < rowCount(); ++row) {
-    hashes_[row] = hash_;
-    next_[row] = row + 1 < rowCount() ? row + 1 : none;
-  }
-  contentBytes_ += asked_.size() * sizeof(char16_t) + sizeof(*answers_.begin()) + 2 * sizeof(void*);
-  start_ = answers_[std::exchange(asked_, {})] = start < rowCount() ? start : none;
-  isFound_ = true;
 }
 
 // ---- Rows ----
@@ -323,26 +346,52 @@ void KeyedRows::invalidate() {
 }
 
 Landing KeyedRows::move(RowMove move) {
-  if (!isFound_ && !asked_.empty() && move == RowMove::First) keepAnswer();
-  if (!isFound_) {
-    const auto start = std::chrono::steady_clock::now();
-    const Landing landing = source_->move(move);
-    lookUpTime_ += std::chrono::steady_clock::now() - start;
-    return landing;
-  }
-  if (move == RowMove::First) row_ = start_;
-  else if (row_ != none) row_ = sameKey(next_[row_]);
-  return row_ == none ? Landing::NoRow : Landing::Row;
+  if (!isFound_) return source_->move(move);
+  position_ = move == RowMove::First ? 0 : std::min(position_ + 1, found_.size());
+  if (position_ == found_.size()) return Landing::NoRow;
+  foundIn_->read(found_[position_], row_);
+  return Landing::Row;
 }
 
 void KeyedRows::read(std::size_t column, Variant& value) {
-  if (isFound_) value = this->value(row_, column);
+  if (isFound_) value = row_[column];
   else source_->read(column, value);
 }
 
 const Variant* KeyedRows::keptValue(std::size_t column) {
-  if (!isFound_) return source_->keptValue(column);
-  return &value(row_, column);
+  return isFound_ ? &row_[column] : source_->keptValue(column);
+}
+
+// The rest of those that were found, and those that the parent's next rows will find, as far as these are known.
+std::size_t KeyedRows::readAhead(std::span<const std::size_t> columns, std::size_t maximum,
+                                 std::vector<Variant>& values) {
+  std::size_t count = 0;
+  std::vector<Variant> row(columns_.size());
+  const auto read = [&](StoredRows& rows, std::span<const StoredRows::Place> places) {
+    for (const StoredRows::Place place : places.first(std::min(places.size(), maximum - count))) {
+      rows.read(place, row);
+      for (const std::size_t column : columns) values.push_back(row[column]);
+      ++count;
+    }
+  };
+  if (!isFound_) return 0;
+  read(*foundIn_, std::span(found_).subspan(std::min(position_ + 1, found_.size())));
+  if (!next_.rows || keyColumns_.empty()) return count;
+
+  std::vector<Variant> keys;
+  const std::size_t width = keyColumns_.size();
+  const std::size_t keyCount = next_.rows->readAhead(next_.columns, maximum - count, keys);
+  for (std::size_t i = 0; i < keyCount && count < maximum; ++i) {
+    RowKey key;
+    bool isKey = true;
+    for (std::size_t j = 0; j < width && isKey; ++j)
+      isKey = !VariantIsNull(keys[i * width + j]) && key.add(keys[i * width + j], keyColumns_[j].type);
+    if (!isKey) continue;
+    KeyIndex::Places places;
+    if (const auto answer = answers_.find(key.exact); answer != answers_.end()) read(*answerRows_, answer->second);
+    else if (isComplete_ && index_.find(key, places)) read(*allStored_, places);
+  }
+  return count;
 }
 
 }  // namespace tv

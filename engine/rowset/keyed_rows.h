@@ -1,125 +1,126 @@
 #pragma once
 
 #include <chrono>
-#include <limits>
 #include <memory>
 #include <optional>
-#include <string>
 #include <unordered_map>
 
+#include "core/session_link.h"
+#include "rowset/key_index.h"
 #include "rowset/row_source.h"
 
 namespace tv {
 
-// How many rows may be kept, and when fetching them is tried.
 struct KeyedRowsLimits {
-  std::size_t bytes = std::size_t{128} << 20;
-  std::uint32_t lookUps = 3;      // before the first attempt
-  std::uint32_t rows = 1u << 17;  // that the first attempt reads at most; each further one four times as many
+  std::size_t bytes = std::size_t{64} << 20;  // of rows in memory; others lie in a temporary file
+  double patience = 1;  // how much longer fetching all may take than the look-ups that it may save
 };
 
-// The rows of a child rowset, some of which are looked up for each row of its parent. After a few look-ups all of
-// them are fetched, and found by their key from then on. When there are too many, the look-ups go on.
+// The rows of a child rowset, some of which are looked up for each row of its parent. The keys of many rows are looked
+// up at once. Where that takes long, all rows are fetched in between, little by little, and found by their key from
+// then on.
 //
-// Two values are equal when the source says so, and the rowset itself, which tests the rows that it gets. What isn't
-// even equal for the rowset is told apart here; rows with exactly the value that is looked up are taken. For
-// everything between, the source is asked, once for each value.
+// Two values are equal when the source says so. Rows with exactly the value that is looked up are its rows, and those
+// that no source could take for equal are not. Where others are in question, the source is asked.
 //
 // This is for sources that give the same rows whenever they are asked, in rowsets that hosts don't reach: it goes
 // forward only, and doesn't tell of an opening for each look-up.
 class KeyedRows final : public RowSource {
  public:
-  explicit KeyedRows(std::unique_ptr<RowSource> source, KeyedRowsLimits limits = {});
+  // Both give the same rows: one looks them up, while the other one may be in the midst of all.
+  KeyedRows(SessionLink session, std::unique_ptr<RowSource> source, std::unique_ptr<RowSource> allRows,
+            KeyedRowsLimits limits = {});
 
   void listen(RowSourceListener& listener) override { source_->listen(listener); }
   QERowsetStateEnum state() override { return source_->state(); }
   void close() override;
-  bool cancel() override { return source_->cancel(); }
+  bool cancel() override;
 
   ColumnFields columnFields() override { return source_->columnFields(); }
   void useClientBuffers(std::vector<ComPtr<CQEClientBindingInfo>> buffers) override;
   bool usesClientBuffer(std::size_t column) const override { return source_->usesClientBuffer(column); }
 
   bool findsRowsByKey() const override { return !usesBuffers_; }
-  bool findRows(std::span<const KeyValue> key, std::size_t more) override;
-  bool restrictTo(const ParentLink& link) override;
+  RowsByKey findRows(std::span<const KeyValue> key, const NextKeys& next) override;
+  bool restrictTo(const ParentLink& link) override { return source_->restrictTo(link); }
   void forgetRows() override;
   void invalidate() override;
   Landing move(RowMove move) override;
-  bool isOnLastRow() const override { return isFound_ && row_ != none && sameKey(next_[row_]) == none; }
+  bool isOnLastRow() const override { return isFound_ && position_ + 1 == found_.size(); }
   RowConditions conditions() override { return source_->conditions(); }
   void read(std::size_t column, Variant& value) override;
   const Variant* keptValue(std::size_t column) override;
+  std::size_t readAhead(std::span<const std::size_t> columns, std::size_t maximum,
+                        std::vector<Variant>& values) override;
   ComPtr<IQEParameterValues> parameterOutputValues() override { return source_->parameterOutputValues(); }
 
  private:
-  using RowNumber = std::uint32_t;
-  static constexpr RowNumber none = std::numeric_limits<RowNumber>::max();
-  static constexpr RowNumber withoutKey = none - 1;  // in place of the next row, until the lists are made
-
+  using Clock = std::chrono::steady_clock;
+  using Seconds = std::chrono::duration<double>;
   struct KeyColumn {
     std::size_t column;
     QEValueTypeEnum type;
   };
+  // Keys that the source is asked for at once. None of them could be taken for another one.
+  struct Question {
+    std::vector<RowKey> keys;
+    std::unordered_multimap<std::uint32_t, std::size_t> byLooseKey;
+    std::vector<std::vector<Variant>> values;  // of each column
+  };
 
-  bool knowsKey(std::span<const KeyValue> key);
-  bool fetchAll();
-  bool append(std::size_t maximum, bool withKeys);
-  void truncate(RowNumber count);
-  bool addKeys();
-  void buildIndex();
-  std::optional<std::uint64_t> hashOf(RowNumber row);
-  std::optional<std::uint64_t> hashOf(std::span<const KeyValue> key);
-  bool hasKey(RowNumber row, std::span<const KeyValue> key) const;
-  RowNumber sameKey(RowNumber row) const;
-  // Keys may differ in their upper bits only.
-  RowNumber& listOf(std::uint64_t hash) {
-    return lists_[(hash ^ (hash >> 8) ^ (hash >> 20) ^ (hash >> 40)) & (lists_.size() - 1)];
-  }
-  void keepAnswer();
-  bool isFull() const { return values_.size() * sizeof(Variant) + contentBytes_ > limits_.bytes; }
+  bool knowsColumns(std::span<const KeyValue> key);
+  std::optional<RowKey> keyOf(std::span<const Variant> row) const;
 
-  const Variant& value(RowNumber row, std::size_t column) const { return values_[row * columns_.size() + column]; }
-  RowNumber rowCount() const { return static_cast<RowNumber>(next_.size()); }
+  Seconds timeForLookUps();
+  bool fetchOn();
+  void startFetching();
+  void fetchBlock();
+  void stopFetching();
 
+  bool isKnown(const RowKey& key) const;
+  bool add(Question& question, std::vector<Variant> values, const RowKey& key) const;
+  void addNextKeys(Question& question);
+  ComPtr<IQERangeInfoNode> criteriaFor(const Question& question) const;
+  bool askSource(std::span<const KeyValue> key, const RowKey& wanted, bool alone);
+  void keepAnswers(const Question& question);
+
+  const SessionLink session_;
   const std::unique_ptr<RowSource> source_;
+  const std::unique_ptr<RowSource> allRows_;
   const KeyedRowsLimits limits_;
   bool usesBuffers_ = false;
+  std::vector<ComPtr<IQEField>> fields_;
   std::vector<std::size_t> columns_;  // all of them
-  std::vector<VARTYPE> types_;        // of their values as hosts get them
   std::vector<KeyColumn> keyColumns_;
-  bool isKeySupported_ = true;
+  bool isSupported_ = true;
+  bool sourceTests_ = true;  // the criteria that it gets
+  NextKeys next_;
 
-  // Another attempt reads four times as many rows: it is worth it once the look-ups took as long as that may take.
-  using Duration = std::chrono::steady_clock::duration;
-  bool isWorthFetching(std::size_t more) const {
-    return lookUps_ + more > limits_.lookUps && lookUpTime_ >= 4 * attemptTime_;
-  }
-
-  std::uint32_t lookUps_ = 0;
-  std::uint32_t rowsOfAttempt_;
-  Duration lookUpTime_{};
-  Duration attemptTime_{};
-
-  // The fetched rows, in lists of those whose hashes have much in common.
+  // All rows, as far as they were fetched.
+  bool canFetch_ = true;
+  bool isFetching_ = false;
   bool isComplete_ = false;
-  std::vector<Variant> values_;   // row after row
-  std::size_t contentBytes_ = 0;  // of texts and answers
-  std::vector<std::uint64_t> hashes_;
-  std::vector<RowNumber> next_;
-  std::vector<RowNumber> lists_;
-  std::u16string textKey_;
+  Clock::duration fetchTime_{};
+  std::optional<StoredRows> allStored_;
+  KeyIndex index_;
+  std::vector<Variant> block_;
 
-  // What the source said of values that only it can compare. These rows stand behind the others, in further lists.
-  std::unordered_map<std::u16string, RowNumber> answers_;
-  bool sourceTests_ = false;
-  std::u16string asked_;  // whose answer is to be kept; empty for none
+  // What the source said of single keys.
+  std::optional<StoredRows> answerRows_;
+  std::unordered_map<std::uint64_t, KeyIndex::Places> answers_;
+  std::size_t keysAtOnce_ = 1;
+  std::size_t mostKeysAtOnce_;
+  std::size_t keysAsked_ = 0;
+  Clock::duration lookUpTime_{};
+  Clock::duration latestLookUp_{};
 
   // The rows that were found, unless it is the source itself that gives them.
   bool isFound_ = false;
-  std::uint64_t hash_ = 0;
-  RowNumber start_ = none;
-  RowNumber row_ = none;
+  RowKey foundKey_;
+  StoredRows* foundIn_ = nullptr;
+  KeyIndex::Places found_;
+  std::size_t position_ = 0;
+  std::vector<Variant> row_;
 };
 
 }  // namespace tv

@@ -90,16 +90,17 @@ ComPtr<IQELinkNode> ParentLinks::copy(const Node& node, const Fields& fields, co
 
 // ---- Keys ----
 
-std::optional<ParentLinks::EqualFields> ParentLinks::equalFields() const {
-  EqualFields fields;
-  return addEqualFields(top_, fields) ? std::optional(std::move(fields)) : std::nullopt;
+std::optional<std::vector<ParentLinks::Comparison>> ParentLinks::comparisons() const {
+  std::vector<Comparison> comparisons;
+  return addComparisons(top_, comparisons) ? std::optional(std::move(comparisons)) : std::nullopt;
 }
 
-bool ParentLinks::addEqualFields(const Node& node, EqualFields& fields) {
+bool ParentLinks::addComparisons(const Node& node, std::vector<Comparison>& comparisons) {
   if (node.linkOperator == QEAndLink && node.parts.size() == 2)
-    return addEqualFields(node.parts[0], fields) && addEqualFields(node.parts[1], fields);
-  if (node.linkOperator != QEEqualLink || !node.from.identity || !node.to.identity) return false;
-  fields.push_back({node.from.identity, node.to.identity});
+    return addComparisons(node.parts[0], comparisons) && addComparisons(node.parts[1], comparisons);
+  const bool isComparison = node.linkOperator >= QEEqualLink && node.linkOperator <= QEGreaterThanOrEqualLink;
+  if (!isComparison || !node.from.identity || !node.to.identity) return false;
+  comparisons.push_back({node.linkOperator, node.from.identity, node.to.identity});
   return true;
 }
 

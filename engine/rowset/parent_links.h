@@ -3,7 +3,6 @@
 #include <tvplatform/values.h>
 #include <tvqe/joins.h>
 
-#include <array>
 #include <functional>
 #include <optional>
 #include <vector>
@@ -25,15 +24,19 @@ class ParentLinks {
     std::function<ComPtr<IQEField>(IUnknown* identity)> find;
   };
 
-  using EqualFields = std::vector<std::array<IUnknown*, 2>>;
+  struct Comparison {
+    QELinkOperatorEnum linkOperator;
+    IUnknown* from;
+    IUnknown* to;
+  };
 
   explicit ParentLinks(IQELinkNode* links) : top_(links) {}
 
   // What the links ask of the rowset's own rows now. Null when no row can meet it, because it compares with a null.
   // Throws QEException for links that say nothing of the rowset's rows.
   ComPtr<IQERangeInfoNode> criteria(const Fields& fields, const SessionRef& session) const;
-  // The fields that must be equal, if the links say this and nothing else.
-  std::optional<EqualFields> equalFields() const;
+  // The fields that are compared, if the links ask for all of these comparisons and nothing else.
+  std::optional<std::vector<Comparison>> comparisons() const;
   ComPtr<IQELinkNode> nodes(const Fields& fields, const SessionRef& session) const;
 
  private:
@@ -55,7 +58,7 @@ class ParentLinks {
   };
   class CriteriaBuilder;
 
-  static bool addEqualFields(const Node& node, EqualFields& fields);
+  static bool addComparisons(const Node& node, std::vector<Comparison>& comparisons);
 
   static ComPtr<IQELinkNode> copy(const Node& node, const Fields& fields, const SessionRef& session);
 

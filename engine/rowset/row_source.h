@@ -36,14 +36,26 @@ struct RowConditions {
 // Which rows belong to the current row of the parent rowset.
 struct ParentLink {
   bool hasParent = false;
-  ComPtr<IQERangeInfoNode> criteria;  // null: all of them, or none that the source can test
-  std::uint32_t maximumRows = 0;      // more aren't read; 0: no limit
+  ComPtr<IQERangeInfoNode> criteria = {};  // null: all of them, or none that the source can test
+  std::uint32_t maximumRows = 0;           // more aren't read; 0: no limit
 };
 
 // A value that the rows of the parent's current row have in a column.
 struct KeyValue {
   std::size_t column;
   const VARIANT* value;  // not null
+};
+
+// Where the next rows of the parent have their keys; null when that isn't known.
+struct NextKeys {
+  class RowSource* rows = nullptr;
+  std::span<const std::size_t> columns = {};
+};
+
+enum class RowsByKey {
+  Unknown,  // the source is to be restricted by criteria
+  Found,    // it has just these rows ready
+  Similar,  // it has them ready among others, which the rowset leaves out
 };
 
 // What a source tells while a call to it runs. It must stand to be asked then: for values before it closes, for its
@@ -95,11 +107,9 @@ class RowSource {
   // From the next move to the first or last row on. True: the source gives no other rows. False: the rowset is to look
   // at each one.
   virtual bool restrictTo(const ParentLink&) { return false; }
-  // The same when the rows are those with certain values. True: the source has just these rows ready, and the rowset
-  // needn't look at them. False: it is to be restricted by criteria.
+  // The same when the rows are those with certain values.
   virtual bool findsRowsByKey() const { return false; }
-  // As many more look-ups are known to come.
-  virtual bool findRows(std::span<const KeyValue>, std::size_t /*more*/) { return false; }
+  virtual RowsByKey findRows(std::span<const KeyValue>, const NextKeys&) { return RowsByKey::Unknown; }
   // Rows that were kept may be out of date.
   virtual void forgetRows() {}
   // The current row is forgotten. The next move is to the first or last row.
@@ -107,9 +117,8 @@ class RowSource {
   // A rowset that isn't open yet, or not any more, opens with a move to the first row. From behind the last row
   // Previous goes to the last one, and from before the first Next to the first.
   virtual Landing move(RowMove move) = 0;
-  // Whether it is known that no row follows the current one, and how many are known to do so.
+  // Whether it is known that no row follows the current one.
   virtual bool isOnLastRow() const { return false; }
-  virtual std::size_t rowsAtHand() const { return 0; }
   virtual RowConditions conditions() { return {}; }
 
   // The value in the current row, as the source has it; an empty one is null.
@@ -121,6 +130,10 @@ class RowSource {
   // that the rowset would leave out are among them.
   // Starts behind the current row and leaves the last one current; fewer rows than the maximum are the end.
   virtual std::size_t readRows(std::span<const std::size_t> columns, std::size_t maximum, std::vector<Variant>& values);
+
+  // Appends what rows that may follow have there, row after row, and gives their number. The current row stays. Where
+  // there are fewer than the maximum, the end is near.
+  virtual std::size_t readAhead(std::span<const std::size_t>, std::size_t, std::vector<Variant>&) { return 0; }
 
   // A bookmark is a number that is good until the source closes. Both throw for one that isn't.
   virtual std::int32_t bookmark();

@@ -73,10 +73,10 @@ struct JoinedQueries : SourceUnderTest {
   }
 
   // Each adds the same thing to the query and to the command.
-  void addTables(std::size_t count) {
+  void addTables(std::size_t count, bool areApart = false) {
     const auto fields = ask(query.get(), &IQEQueryInfo::get_RequiredFields);
     for (std::size_t table = 0; table < count; ++table) {
-      sides[table] = static_cast<std::size_t>(number(0, 1));
+      sides[table] = areApart ? table % 2 : static_cast<std::size_t>(number(0, 1));
       for (std::size_t column = 0; column < columnCount; ++column) {
         fields->Add(field(table, column).get());
         command += (command.empty() ? u"SELECT " : u", ") + columnName(table, column);
@@ -84,10 +84,10 @@ struct JoinedQueries : SourceUnderTest {
     }
     command += u" FROM " + tableName(0);
   }
-  void addLink(std::size_t from, std::size_t to, std::size_t column, bool isOuter) {
+  void addLink(std::size_t from, std::size_t to, std::size_t column, bool isOuter, bool isEqual = false) {
     constexpr std::pair<QELinkOperatorEnum, const char16_t*> operators[] = {
         {QEEqualLink, u" = "}, {QEEqualLink, u" = "}, {QENotEqualLink, u" <> "}, {QELessThanOrEqualLink, u" <= "}};
-    const auto& [linkOperator, comparison] = operators[number(0, 3)];
+    const auto& [linkOperator, comparison] = operators[isEqual ? 0 : number(0, 3)];
     ComPtr<IQELink> link;
     session->CreateLink(link.put());
     link->put_FromField(field(from, column).get());
@@ -182,6 +182,42 @@ TEST_F(JoinedQueries, GiveTheRowsOfTheSourcesOwnJoins) {
     rowCount += static_cast<int>(expected.size());
   }
   EXPECT_GT(rowCount, 3000);
+}
+
+// So many that their keys are looked up in blocks, and then among all rows.
+TEST_F(JoinedQueries, GiveTheSameRowsWhereThereAreMany) {
+  constexpr int rowCount = 5'000;
+  for (const bool ignoresCase : {false, true}) {
+    if (ignoresCase && !isSqlite()) break;  // whose columns say it in this way
+    for (std::size_t table = 0; table < 2; ++table) {
+      run(u"DROP TABLE " + tableName(table));
+      run(u"CREATE TABLE " + tableName(table) + u" (n INTEGER, x VARCHAR(10)" +
+          (ignoresCase ? u" COLLATE NOCASE" : u"") + u", d DATE)");
+      std::u16string rows;
+      for (int row = 0; row < rowCount; ++row) {
+        const std::u16string text = pick<std::u16string>({u"'Name", u"'NAME", u"'N\u00E4m", u"'N\u00C4m", u"'Nam"}) +
+                                    toText(std::int64_t{number(0, rowCount / 4)}) +
+                                    pick<std::u16string>({u"'", u"'", u" '"});
+        rows +=
+            (rows.empty() ? u" VALUES (" : u"), (") + toText(std::int64_t{number(0, 100)}) + u", " + text + u", NULL";
+        if (row % 1000 != 999) continue;
+        run(u"INSERT INTO " + tableName(table) + rows + u")");
+        rows.clear();
+      }
+    }
+    for (const bool isOuter : {false, true}) {
+      session->CreateQueryInfo(query.put());
+      command.clear();
+      addTables(2, true);
+      addLink(0, 1, 1, isOuter, true);
+      Rows joined = rowsOfEngine(2);
+      Rows expected = rowsOfSource();
+      std::ranges::sort(joined);
+      std::ranges::sort(expected);
+      EXPECT_GT(expected.size(), std::size_t{rowCount} / 4);
+      EXPECT_TRUE(joined == expected) << joined.size() << " rows in place of " << expected.size();
+    }
+  }
 }
 
 }  // namespace

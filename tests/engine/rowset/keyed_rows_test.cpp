@@ -1,5 +1,9 @@
 #include "rowset/keyed_rows.h"
 
+#include <tvplatform/text.h>
+
+#include <limits>
+
 #include "criteria/cqe_link_node.h"
 #include "engine/rowset/rowset_fixture.h"
 
@@ -8,7 +12,17 @@ namespace {
 
 using Values = std::vector<std::int32_t>;
 
-// A parent with one key in each row, and a child whose rows have a key and a number.
+constexpr double onlyLookUps = 0;
+constexpr double onlyFetching = std::numeric_limits<double>::infinity();
+
+Variant decimal(std::uint64_t value, std::uint8_t scale = 0) {
+  DECIMAL decimal{};
+  decimal.Lo64 = value;
+  decimal.scale = scale;
+  return Variant(decimal);
+}
+
+// A parent with one key in each row, and a child whose rows have a number and a key.
 struct KeyedRowsTest : RowsetTest {
   static MemoryRows::Data keys(QEValueTypeEnum type, std::vector<Variant> values) {
     MemoryRows::Data data{.fields = {{.name = u"Number", .type = QEInt32sValue}, {.name = u"Key", .type = type}},
@@ -17,19 +31,30 @@ struct KeyedRowsTest : RowsetTest {
       data.rows.push_back({Variant(static_cast<std::int32_t>(data.rows.size() + 1)), std::move(value)});
     return data;
   }
-  void open(MemoryRows::Data parentRows, MemoryRows::Data childRows, KeyedRowsLimits limits) {
+
+  void open(QEValueTypeEnum type, std::vector<Variant> wanted, std::vector<Variant> rows) {
     parent = child = nullptr;
-    parentData = std::move(parentRows);
-    childData = std::move(childRows);
+    parentData = keys(type, std::move(wanted));
+    childData = keys(type, std::move(rows));
+    childTable = engineObject<CQETable>(makeTable(u"Child").get());
+    for (const FieldDescription& field : childData.fields)
+      childData.queryFields.emplace_back(childTable->addField(field).get());
     parent = rowsetOf(parentData);
+  }
+  void attach(std::unique_ptr<RowSource> source) {
     child = make<CQERowset>(session->sessionLink(), RowsetDescription{.name = u"Child", .connection = connection},
-                            std::make_unique<KeyedRows>(std::make_unique<MemoryRows>(childData), limits));
+                            std::move(source));
     const auto link = make<CQELinkNode>(session->sessionLink());
     link->put_LinkOperator(QEEqualLink);
     link->put_FromField(ask(column(parent.get(), 1).get(), &IQERowsetColumn::get_Field).get());
     link->put_ToField(ask(column(child.get(), 1).get(), &IQERowsetColumn::get_Field).get());
     ASSERT_EQ(parent->AttachChildRowset(child.get(), link.get()), S_OK);
   }
+  void attachKeyedRows(KeyedRowsLimits limits) {
+    attach(std::make_unique<KeyedRows>(session->sessionLink(), std::make_unique<MemoryRows>(childData),
+                                       std::make_unique<MemoryRows>(childData), limits));
+  }
+
   // The numbers of the child's rows for each of the parent's.
   std::vector<Values> found() {
     std::vector<Values> rows;
@@ -42,17 +67,11 @@ struct KeyedRowsTest : RowsetTest {
   }
 
   MemoryRows::Data parentData{}, childData{};
+  ComPtr<CQETable> childTable;
   ComPtr<CQERowset> parent, child;
 };
 
-Variant decimal(std::uint64_t value, std::uint8_t scale) {
-  DECIMAL decimal{};
-  decimal.Lo64 = value;
-  decimal.scale = scale;
-  return Variant(decimal);
-}
-
-TEST_F(KeyedRowsTest, FindsWhatLookUpsFind) {
+TEST_F(KeyedRowsTest, FindsWhatItsSourceTakesForEqual) {
   const Variant null, day = Variant::fromDate(46053), noon = Variant::fromDate(46053.5);
   const struct {
     QEValueTypeEnum type;
@@ -62,72 +81,79 @@ TEST_F(KeyedRowsTest, FindsWhatLookUpsFind) {
        {Variant(1), Variant(2), null, Variant(4), Variant(1)},
        {Variant(2), Variant(1), null, Variant(2)}},
       {QEStringValue,
-       {Variant(u"a"), Variant(u"A"), Variant(u"b"), Variant(u"b  "), Variant(u""), Variant(u"c")},
-       {Variant(u"A"), Variant(u"a"), Variant(u"b "), Variant(u"b"), Variant(u""), null}},
+       {Variant(u"a"), Variant(u"A"), Variant(u"b"), Variant(u"O"), Variant(u""), Variant(u"c"), Variant(u"\u00F6")},
+       {Variant(u"A"), Variant(u"a"), Variant(u"B"), Variant(u"b"), Variant(u""), null, Variant(u"\u00D6")}},
       {QENumberValue,
        {Variant(5.0), Variant(0.3), Variant(1e300), Variant(-5.0)},
        {Variant(5.0), Variant(5.0000000000000009), Variant(0.1 * 3), Variant(1e300), Variant(-5.0)}},
       {QEDecimalValue,
-       {decimal(5, 0), decimal(500, 2), decimal(51, 1)},
-       {decimal(50, 1), decimal(5, 0), decimal(51, 1), decimal(500000000000000001, 17)}},
+       {decimal(5), decimal(500, 2), decimal(51, 1)},
+       {decimal(50, 1), decimal(5), decimal(51, 1), decimal(500000000000000001, 17)}},
+      {QEInt64sValue,
+       {decimal(std::uint64_t{1} << 60), decimal((std::uint64_t{1} << 60) + 1)},
+       {decimal(std::uint64_t{1} << 60), decimal((std::uint64_t{1} << 60) + 2)}},
       {QEDateValue, {day, noon, null}, {day, day, null}},
       {QEDatetimeValue, {day, noon, null}, {noon, day, noon}},
       {QEBooleanValue, {Variant(true), Variant(false)}, {Variant(true), Variant(false), Variant(true)}},
   };
   for (const auto& test : cases) {
-    std::vector<std::vector<Values>> answers;
-    for (const std::uint32_t lookUps : {1000u, 0u}) {
-      open(keys(test.type, test.wanted), keys(test.type, test.rows), {.lookUps = lookUps});
-      answers.push_back(found());
-      EXPECT_EQ(found(), answers.back()) << "again";
+    for (const std::optional<bool> isCaseSensitive :
+         {std::optional<bool>(), std::optional(true), std::optional(false)}) {
+      open(test.type, test.wanted, test.rows);
+      childData.isCaseSensitive = isCaseSensitive;
+      attach(std::make_unique<MemoryRows>(childData));
+      const std::vector<Values> expected = found();
+      EXPECT_FALSE(expected[0].empty()) << "type " << test.type;
+      for (const double patience : {onlyLookUps, onlyFetching}) {
+        open(test.type, test.wanted, test.rows);
+        childData.isCaseSensitive = isCaseSensitive;
+        attachKeyedRows({.patience = patience});
+        EXPECT_EQ(found(), expected) << "type " << test.type << " with patience " << patience;
+        EXPECT_EQ(found(), expected) << "again";
+      }
     }
-    EXPECT_EQ(answers[0], answers[1]) << "type " << test.type;
-    EXPECT_FALSE(answers[0][0].empty()) << "type " << test.type;
   }
 }
 
-TEST_F(KeyedRowsTest, ReadsTheSourceOnce) {
-  open(keys(QEInt32sValue, std::vector<Variant>(100, Variant(2))),
-       keys(QEInt32sValue, {Variant(1), Variant(2), Variant(3), Variant(2)}), {.lookUps = 2});
-  EXPECT_EQ(found(), std::vector<Values>(100, {2, 4}));
-  EXPECT_EQ(childData.moves, 3 * 5);
+struct ManyKeys : KeyedRowsTest {
+  void open(const char16_t* prefix, const char16_t* childPrefix) {
+    std::vector<Variant> wanted, rows;
+    for (int i = 0; i < count; ++i) {
+      const std::u16string number = toText(std::int64_t{i});
+      wanted.emplace_back(prefix + number);
+      rows.emplace_back(childPrefix + toText(std::int64_t{count - 1 - i}));
+      expected.push_back({count - i});
+    }
+    KeyedRowsTest::open(QEStringValue, std::move(wanted), std::move(rows));
+    childData.isCaseSensitive = false;
+  }
 
-  constexpr std::uint64_t large = std::uint64_t{1} << 60;  // as the keys that many systems make of the time
-  open(keys(QEInt64sValue, std::vector<Variant>(100, decimal(large, 0))),
-       keys(QEInt64sValue, {decimal(large, 0), decimal(large + 1, 0), decimal(large, 0)}), {.lookUps = 0});
-  EXPECT_EQ(found(), std::vector<Values>(100, {1, 3}));
-  EXPECT_EQ(childData.moves, 4);
+  static constexpr int count = 2'000;
+  std::vector<Values> expected;
+};
 
-  // Where only the source can tell, it is asked once for each value.
-  open(keys(QEStringValue, std::vector<Variant>(100, Variant(u"a"))),
-       keys(QEStringValue, {Variant(u"a"), Variant(u"A")}), {.lookUps = 0});
-  EXPECT_EQ(found(), std::vector<Values>(100, {1, 2}));
-  EXPECT_EQ(childData.moves, 2 * 3);
-
-  // Without links, all rows go with each of the parent's.
-  open(keys(QEInt32sValue, std::vector<Variant>(100, Variant(1))), keys(QEInt32sValue, {Variant(1), Variant(2)}),
-       {.lookUps = 0});
-  child->put_ParentRowsetLinks(nullptr);
-  EXPECT_EQ(found(), std::vector<Values>(100, {1, 2}));
-  EXPECT_EQ(childData.moves, 3);
+TEST_F(ManyKeys, AreLookedUpAtOnce) {
+  open(u"Key ", u"key ");
+  attachKeyedRows({.patience = onlyLookUps});
+  EXPECT_EQ(found(), expected);
+  EXPECT_LE(childData.walks, 20);
 }
 
-TEST_F(KeyedRowsTest, LooksUpOnWhenThereIsTooMuch) {
-  for (const KeyedRowsLimits limits : {KeyedRowsLimits{.lookUps = 0, .rows = 3}, {.bytes = 100, .lookUps = 0}}) {
-    open(keys(QEInt32sValue, {Variant(1), Variant(2), Variant(3)}),
-         keys(QEInt32sValue, {Variant(3), Variant(2), Variant(1), Variant(2)}), limits);
-    EXPECT_EQ(found(), (std::vector<Values>{{3}, {2, 4}, {1}}));
-    EXPECT_GE(childData.moves, 3 * 5);
-  }
+TEST_F(ManyKeys, AreFoundAmongAllRowsWithoutTheSource) {
+  open(u"Key ", u"Key ");
+  attachKeyedRows({.bytes = 1'000, .patience = onlyFetching});  // most rows lie in a file
+  EXPECT_EQ(found(), expected);
+  EXPECT_EQ(childData.walks, 1);
 }
 
 TEST_F(KeyedRowsTest, FailureWhileAllIsFetchedLeavesTheLookUps) {
-  open(keys(QEInt32sValue, {Variant(1), Variant(2)}), keys(QEInt32sValue, {Variant(1), Variant(2)}), {.lookUps = 0});
+  open(QEInt32sValue, {Variant(1), Variant(2)}, {Variant(1), Variant(2)});
+  childData.isCaseSensitive = true;
   childData.whileMoving = [&](RowSourceListener&) {
     if (childData.moves == 2) throw QEException(E_FAIL);
   };
+  attachKeyedRows({.patience = onlyFetching});
   EXPECT_EQ(found(), (std::vector<Values>{{1}, {2}}));
-  EXPECT_EQ(childData.moves, 2 + 2 * 3);
 }
 
 }  // namespace

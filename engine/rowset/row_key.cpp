@@ -1,0 +1,196 @@
+#include "rowset/row_key.h"
+
+#include <tvplatform/text.h>
+#include <unicode/normalizer2.h>
+#include <unicode/uchar.h>
+
+#include <array>
+#include <bit>
+#include <cmath>
+#include <cstring>
+#include <random>
+
+#include "core/errors.h"
+#include "core/numbers.h"
+#include "core/value_types.h"
+#include "core/variants.h"
+#include "driverkit/values.h"
+
+namespace tv {
+namespace {
+
+// A single number stays as it is, so that numbers that follow each other, as keys do, are found side by side.
+std::uint64_t mix(std::uint64_t hash, std::uint64_t part) { return hash * 0x9E3779B97F4A7C15 + part; }
+std::uint32_t fold(std::uint64_t hash) { return static_cast<std::uint32_t>(hash ^ (hash >> 32)); }
+
+// ---- Numbers ----
+
+constexpr double exactNumbers = 1e15;  // numbers count to their 15th digit
+
+std::optional<std::int64_t> wholeNumber(double number) {
+  if (!(std::abs(number) < exactNumbers) || number != std::trunc(number)) return std::nullopt;
+  return static_cast<std::int64_t>(number);
+}
+
+// Nothing for a value that is no whole number, or a large one. A column of 64-bit integers has all their digits.
+std::optional<std::int64_t> wholeNumber(const VARIANT& value, QEValueTypeEnum type) {
+  switch (value.vt) {
+    case VT_I4:
+      return value.lVal;
+    case VT_CY:
+      if (value.cyVal.int64 % 10'000 != 0) return std::nullopt;
+      return value.cyVal.int64 / 10'000;
+    case VT_DECIMAL: {
+      DECIMAL decimal = getDecimal(value);
+      if (decimal.Hi32 != 0) return std::nullopt;
+      for (; decimal.scale > 0 && decimal.Lo64 % 10 == 0; --decimal.scale) decimal.Lo64 /= 10;
+      const bool isExact = type == QEInt64sValue || type == QEInt64uValue;
+      const auto end = isExact ? std::uint64_t{1} << 63 : static_cast<std::uint64_t>(exactNumbers);
+      if (decimal.scale > 0 || decimal.Lo64 >= end) return std::nullopt;
+      const auto magnitude = static_cast<std::int64_t>(decimal.Lo64);
+      return decimal.sign ? -magnitude : magnitude;
+    }
+    default:
+      return wholeNumber(VariantGetDouble(value));
+  }
+}
+
+// ---- Texts ----
+
+// With a start of its own in each process, so that nobody can prepare texts that seem to be the same.
+std::uint64_t hashOf(std::u16string_view text) {
+  static const std::uint64_t start = std::uint64_t{std::random_device()()} << 32 | std::random_device()();
+  __extension__ using Product = unsigned __int128;
+  std::uint64_t hash = start ^ text.size();
+  for (; !text.empty(); text.remove_prefix(std::min<std::size_t>(text.size(), 4))) {
+    std::uint64_t part = 0;
+    std::memcpy(&part, text.data(), std::min(text.size() * sizeof(char16_t), sizeof part));
+    const Product product = Product{hash ^ part} * (start | 1);
+    hash = static_cast<std::uint64_t>(product >> 64) ^ static_cast<std::uint64_t>(product) ^ std::rotl(part, 23);
+  }
+  return hash;
+}
+
+constexpr auto letters = [] {
+  // Those that some language writes in more than one way, or in place of a letter with a mark, are left out.
+  std::array<char, 128> kept{};
+  for (const char character : {'0', '1', '2', '3', '4', '5', '6', '7', '8', '9', 'b', 'c',
+                               'f', 'g', 'k', 'l', 'm', 'n', 'p', 'q', 'r', 'x', 'z'})
+    kept[static_cast<std::size_t>(character)] = character;
+  for (char letter = 'a'; letter <= 'z'; ++letter)
+    kept[static_cast<std::size_t>(letter - 'a' + 'A')] = kept[static_cast<std::size_t>(letter)];
+  return kept;
+}();
+
+// For plain texts: without the letter case, and with letters in one that some source takes for the same.
+constexpr auto plainLetters = [] {
+  std::array<char, 128> folded{};
+  for (char digit = '0'; digit <= '9'; ++digit) folded[static_cast<std::size_t>(digit)] = digit;
+  for (char letter = 'a'; letter <= 'z'; ++letter) {
+    const char same = letter == 'j' || letter == 'y' ? 'i' : letter == 'v' || letter == 'w' ? 'u' : letter;
+    folded[static_cast<std::size_t>(letter)] = folded[static_cast<std::size_t>(letter - 'a' + 'A')] = same;
+  }
+  return folded;
+}();
+
+void add(std::uint32_t& hash, char32_t character) { hash = (hash ^ character) * 0x01000193; }
+
+void addAscii(std::uint32_t& hash, const std::array<char, 128>& table, char32_t character) {
+  if (const char kept = table[character]) add(hash, static_cast<char32_t>(kept));
+}
+
+// Another letter than those of plain texts, without marks, case, width and size.
+void addLetter(std::uint32_t& hash, char32_t character) {
+  if (character < 0x80) return addAscii(hash, letters, character);
+  constexpr std::u32string_view smallKana = U"\u3041\u3043\u3045\u3047\u3049\u3063\u3083\u3085\u3087\u308E";
+  character = static_cast<char32_t>(u_foldCase(static_cast<UChar32>(character), U_FOLD_CASE_DEFAULT));
+  if (character >= 0x30A1 && character <= 0x30F6) character -= 0x60;
+  if (smallKana.find(character) != smallKana.npos) ++character;
+  constexpr char32_t endOfLatin = 0x370;
+  if (character >= endOfLatin && u_isalpha(static_cast<UChar32>(character))) add(hash, character);
+}
+
+void addDecomposed(std::uint32_t& hash, char32_t character) {
+  UErrorCode error = U_ZERO_ERROR;
+  static const icu::Normalizer2* const normalizer = icu::Normalizer2::getNFKDInstance(error);
+  icu::UnicodeString parts;
+  if (!normalizer || !normalizer->getDecomposition(static_cast<UChar32>(character), parts))
+    return addLetter(hash, character);
+  for (std::int32_t i = 0; i < parts.length(); i = parts.moveIndex32(i, 1))
+    addLetter(hash, static_cast<char32_t>(parts.char32At(i)));
+}
+
+struct TextHashes {
+  std::uint32_t loose = 0x811C9DC5;
+  std::uint32_t folded = 0x811C9DC5;
+};
+
+TextHashes hashesOf(std::u16string_view text) {
+  TextHashes hashes;
+  bool isPlain = true;
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    char32_t character = text[i];
+    if (character < 0x80) {
+      addAscii(hashes.loose, letters, character);
+      addAscii(hashes.folded, plainLetters, character);
+      continue;
+    }
+    isPlain = false;
+    if (U16_IS_LEAD(character) && i + 1 < text.size() && U16_IS_TRAIL(text[i + 1]))
+      character = static_cast<char32_t>(U16_GET_SUPPLEMENTARY(character, text[++i]));
+    addDecomposed(hashes.loose, character);
+  }
+  hashes.folded = isPlain ? std::max(hashes.folded, 1u) : 0;
+  return hashes;
+}
+
+}  // namespace
+
+bool RowKey::supports(QEValueTypeEnum type) {
+  return type == QEStringValue || type == QEBooleanValue || isNumber(type) || type == QEDateValue ||
+         type == QETimeValue || type == QEDatetimeValue;
+}
+
+bool RowKey::add(const VARIANT& value, QEValueTypeEnum type) {
+  const auto addParts = [&](std::uint64_t exactPart, std::uint32_t loosePart, std::uint32_t foldedPart) {
+    exact = mix(exact, exactPart);
+    loose = static_cast<std::uint32_t>(mix(loose, loosePart));
+    folded = folded && foldedPart ? std::max(static_cast<std::uint32_t>(mix(folded, foldedPart)), 1u) : 0;
+  };
+  if ((value.vt == VT_BSTR) != (type == QEStringValue)) return false;
+  if (value.vt == VT_BSTR) {
+    const std::u16string_view text = view(value.bstrVal);
+    const TextHashes hashes = hashesOf(text);
+    addParts(hashOf(text), hashes.loose, hashes.folded);
+    return true;
+  }
+  if (value.vt == VT_BOOL || value.vt == VT_DATE) {
+    if ((value.vt == VT_BOOL) != (type == QEBooleanValue) || (value.vt == VT_DATE && isNumber(type))) return false;
+    constexpr double secondsOfDay = 86'400;
+    const double number = value.vt == VT_BOOL ? value.boolVal != VARIANT_FALSE : std::round(value.date * secondsOfDay);
+    addParts(value.vt == VT_BOOL ? value.boolVal != VARIANT_FALSE : std::bit_cast<std::uint64_t>(value.date + 0.0),
+             fold(std::bit_cast<std::uint64_t>(number + 0.0)), 0);
+    return true;
+  }
+  if (!isNumber(type) || VariantIsArray(value) || VariantIsInterface(value)) return false;
+  if (const auto whole = wholeNumber(value, type)) {
+    const std::uint32_t folded = fold(static_cast<std::uint64_t>(*whole));
+    addParts(static_cast<std::uint64_t>(*whole), folded, std::max(folded, 1u));
+    return true;
+  }
+  // One that is nearly whole may count as such.
+  const double rounded = RoundDoubleToFifteenDigits(VariantGetDouble(value));
+  const auto whole = wholeNumber(rounded);
+  const auto bits = std::bit_cast<std::uint64_t>(rounded);
+  std::uint64_t digits = bits;
+  if (value.vt == VT_R8) digits = std::bit_cast<std::uint64_t>(value.dblVal);
+  if (value.vt == VT_DECIMAL) {
+    const DECIMAL decimal = getDecimal(value);
+    digits = mix(mix(decimal.Lo64, decimal.Hi32), decimal.scale * 2u + (decimal.sign != 0));
+  }
+  constexpr std::uint64_t notWhole = 0x5851F42D4C957F2D;
+  addParts(mix(digits, notWhole ^ value.vt), fold(whole ? static_cast<std::uint64_t>(*whole) : bits), 0);
+  return true;
+}
+
+}  // namespace tv

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <tvplatform/variant.h>
+#include <tvqe/value_types.h>
+
+#include <cstdint>
+#include <optional>
+
+namespace tv {
+
+// What can be said of the values of some columns without asking their source which it takes for equal.
+struct RowKey {
+  std::uint64_t exact = 0;   // differs for other values than these
+  std::uint32_t loose = 0;   // the same for all that any source may take for equal
+  std::uint32_t folded = 1;  // differs for plain values that no source takes for equal; 0 for others
+
+  bool isSame(const RowKey& other) const { return exact == other.exact; }
+  // For some source.
+  bool mayEqual(const RowKey& other) const {
+    return loose == other.loose && (folded == 0 || other.folded == 0 || folded == other.folded);
+  }
+
+  static bool supports(QEValueTypeEnum type);
+  // With the value of a further column, as the source delivered it. False for one that can't be compared so.
+  bool add(const VARIANT& value, QEValueTypeEnum type);
+};
+
+}  // namespace tv
