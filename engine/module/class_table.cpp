@@ -5,6 +5,7 @@
 #include "semlar_view/cqtv_enterprise_session_manager.h"
 #include "session/cqe_session.h"
 #include "session/cqe_util.h"
+#include "trimmer/cqtv_query_trimmer.h"
 
 namespace tv {
 namespace {
@@ -14,6 +15,8 @@ constinit ClassEntry classes[] = {
      u"QTVEnterpriseSessionManager Class", u"Apartment", ClassFactory(createAggregable<CQTVEnterpriseSessionManager>)},
     {guid("8EFEFBF7-2A45-424E-8A06-FC72647A17C6"), u"QueryEngine.QESession", u"QESession Class", u"Apartment",
      ClassFactory(createAggregable<CQESession>)},
+    {guid("24E61A37-1EF7-41DE-BD4E-A1AA5F056CA9"), u"QueryEngine.QTVQueryTrimmer", u"QTVQueryTrimmer Class",
+     u"Apartment", ClassFactory(createAggregable<CQTVQueryTrimmer>)},
     {guid("B138AA88-A4B7-447B-B1DC-6C87774C63CD"), u"QueryEngine.QEUtil", u"QEUtil Class", u"Both",
      ClassFactory(createAlone<CQEUtil>)},
 };

@@ -7,25 +7,6 @@
 
 namespace tv {
 
-namespace {
-
-QELinkOperatorEnum mirrored(QELinkOperatorEnum comparison) {
-  switch (comparison) {
-    case QELessThanLink:
-      return QEGreaterThanLink;
-    case QELessThanOrEqualLink:
-      return QEGreaterThanOrEqualLink;
-    case QEGreaterThanLink:
-      return QELessThanLink;
-    case QEGreaterThanOrEqualLink:
-      return QELessThanOrEqualLink;
-    default:
-      return comparison;
-  }
-}
-
-}  // namespace
-
 QueryGraph::QueryGraph(const QueryParts& query, const SessionLink& session) : session_(session), links_(query.links) {
   for (const auto& table : CollectQueryTables(query, false)) numberOf(table);
   wantedCount_ = tables_.size();
@@ -124,12 +105,11 @@ ComPtr<IQEJoinNode> QueryGraph::toJoinNode(const TableJoin& join) const {
 ComPtr<IQELinkNode> QueryGraph::toLinkNode(const std::vector<JoinCondition>& conditions) const {
   ComPtr<IQELinkNode> all;
   for (const JoinCondition& condition : conditions) {
-    const QELinkOperatorEnum comparison = graph_.links[condition.link].comparison;
     const auto [from, to] = fieldsOf(condition);
     ComPtr<IQELinkNode> node = make<CQELinkNode>(session_);
     node->put_FromField(from.get());
     node->put_ToField(to.get());
-    node->put_LinkOperator(condition.isReversed ? mirrored(comparison) : comparison);
+    node->put_LinkOperator(graph_.comparisonOf(condition));
     if (all) {
       const auto both = make<CQELinkNode>(session_);
       both->put_LinkOperator(QEAndLink);

@@ -8,6 +8,21 @@ namespace {
 
 using Tree = std::unique_ptr<TableJoin>;
 
+QELinkOperatorEnum mirrored(QELinkOperatorEnum comparison) {
+  switch (comparison) {
+    case QELessThanLink:
+      return QEGreaterThanLink;
+    case QELessThanOrEqualLink:
+      return QEGreaterThanOrEqualLink;
+    case QEGreaterThanLink:
+      return QELessThanLink;
+    case QEGreaterThanOrEqualLink:
+      return QELessThanOrEqualLink;
+    default:
+      return comparison;
+  }
+}
+
 void addCondition(TableJoin& join, const TableLink& link, std::size_t number) {
   if (!join.conditions.empty()) {
     const bool isSameType = join.joinType == QEUnknownJoin || join.joinType == link.joinType;
@@ -83,6 +98,11 @@ class Forest {
 };
 
 }  // namespace
+
+QELinkOperatorEnum TableGraph::comparisonOf(const JoinCondition& condition) const {
+  const QELinkOperatorEnum comparison = links[condition.link].comparison;
+  return condition.isReversed ? mirrored(comparison) : comparison;
+}
 
 std::vector<Tree> joinTables(const TableGraph& graph, const TableSet& wanted) {
   Forest forest(graph);

@@ -19,6 +19,14 @@ struct TableLink {
   QETableJoinEnforcedEnum enforced = QETableJoinEnforcedNotEnforced;
 };
 
+// A link as a condition of a join: its from table stands on the join's from side.
+struct JoinCondition {
+  std::size_t link;
+  std::size_t from;
+  std::size_t to;
+  bool isReversed = false;  // against the link as it was given
+};
+
 struct TableGraph {
   struct Table {
     std::size_t connection = 0;
@@ -30,14 +38,9 @@ struct TableGraph {
   std::vector<Table> tables;
   std::vector<TableLink> links;
   std::vector<Connection> connections;
-};
 
-// A link as a condition of a join: its from table stands on the join's from side.
-struct JoinCondition {
-  std::size_t link;
-  std::size_t from;
-  std::size_t to;
-  bool isReversed = false;  // against the link as it was given
+  // As it holds from the condition's from side.
+  QELinkOperatorEnum comparisonOf(const JoinCondition& condition) const;
 };
 
 // A table, or a join of two such trees.

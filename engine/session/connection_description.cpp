@@ -18,13 +18,6 @@ constexpr char16_t serverDescription[] = u"QE_ServerDescription";
 constexpr char16_t logonProperties[] = u"QE_LogonProperties";
 constexpr char16_t connectionProperties[] = u"QE_QEProperties";
 
-ComPtr<IQTVPropertyBag> attributesOf(IQTVConnectionInfo& info) {
-  ComPtr<IQTVPropertyBag> attributes;
-  ThrowIfFailed(info.get_Attributes(attributes.put()));
-  if (!attributes) throw QEException(E_UNEXPECTED);
-  return attributes;
-}
-
 // ---- From a description ----
 
 std::u16string textIn(IQTVPropertyBag& bag, const Bstr& name) {
@@ -41,11 +34,8 @@ ComPtr<IQTVPropertyBag> bagIn(IQTVPropertyBag& attributes, const char16_t* name)
 }
 
 std::vector<Bstr> namesIn(IQTVPropertyBag& bag) {
-  ComPtr<IQTVNames> list;
-  std::int32_t count = 0;
-  ThrowIfFailed(bag.get_Names(list.put()));
-  if (!list) return {};
-  ThrowIfFailed(list->get_Count(&count));
+  const auto list = read(bag, &IQTVPropertyBag::get_Names);
+  const std::int32_t count = read(*list, &IQTVNames::get_Count);
   std::vector<Bstr> names;
   for (std::int32_t i = 0; i < count; ++i) ThrowIfFailed(list->get_Name(i, names.emplace_back().put()));
   return names;
@@ -88,9 +78,9 @@ void putText(IQTVPropertyBag& attributes, const char16_t* name, const std::u16st
 }
 
 template <class Takes>
-void putProperties(IQTVPropertyBag& attributes, const char16_t* name, IQEProperties* properties, Takes takes) {
+void putProperties(IQTVPropertyBag& attributes, const char16_t* name, IQEProperties& properties, Takes takes) {
   const auto bag = createReportObject<IQTVPropertyBag>();
-  for (const auto& property : itemsOf<IQEProperty>(properties)) {
+  for (const auto& property : itemsOf<IQEProperty>(&properties)) {
     const Bstr propertyName(ask(property.get(), &IQEProperty::get_Name));
     if (!takes(property.get(), propertyName.view())) continue;
     Variant value = ask(property.get(), &IQEProperty::get_Value);  // empty for a password
@@ -104,10 +94,8 @@ void putProperties(IQTVPropertyBag& attributes, const char16_t* name, IQEPropert
 
 ComPtr<CQEConnection> ConnectionInfoToQEConnection(CQESession& session, IQTVConnectionInfo& info,
                                                    bool convertPassword) {
-  std::int32_t kind = 0;
-  ThrowIfFailed(info.get_Kind(&kind));
-  if (kind != engineKind) throw QEException(session.report(E_UNEXPECTED));
-  const auto attributes = attributesOf(info);
+  if (read(info, &IQTVConnectionInfo::get_Kind) != engineKind) throw QEException(session.report(E_UNEXPECTED));
+  const auto attributes = read(info, &IQTVConnectionInfo::get_Attributes);
   Bstr dll;
   if (FAILED(attributes->get_Text(Bstr(databaseDll).get(), dll.put())) || dll.view().size() < 2)
     throw QEException(session.report(E_FAIL));
@@ -133,20 +121,19 @@ ComPtr<CQEConnection> ConnectionInfoToQEConnection(CQESession& session, IQTVConn
 }
 
 void QEConnectionToConnectionInfo(IQEConnection& connection, bool convertPassword, IQTVConnectionInfo& info) {
-  const auto attributes = attributesOf(info);
+  const auto attributes = read(info, &IQTVConnectionInfo::get_Attributes);
   info.put_Kind(engineKind);
   putText(*attributes, databaseDll, ask(&connection, &IQEConnection::get_DatabaseDLL));
   putText(*attributes, databaseType, ask(&connection, &IQEConnection::get_DatabaseType));
   putText(*attributes, serverDescription, ask(&connection, &IQEConnection::get_ServerName));
 
-  ComPtr<IQEProperties> properties;
-  ThrowIfFailed(connection.get_LogonProperties(properties.put()));
-  putProperties(*attributes, logonProperties, properties.get(), [&](IQEProperty* property, std::u16string_view name) {
+  const auto isKept = [&](IQEProperty* property, std::u16string_view name) {
     const bool isPassword = ask(property, &IQEProperty::get_Attributes) & QEPropAttribute_Password;
     return convertPassword || !(isPassword || isPasswordName(name));
-  });
-  ThrowIfFailed(connection.get_Properties(properties.put()));
-  putProperties(*attributes, connectionProperties, properties.get(), [](auto&&...) { return true; });
+  };
+  putProperties(*attributes, logonProperties, *read(connection, &IQEConnection::get_LogonProperties), isKept);
+  const auto isAny = [](auto&&...) { return true; };
+  putProperties(*attributes, connectionProperties, *read(connection, &IQEConnection::get_Properties), isAny);
 }
 
 }  // namespace tv

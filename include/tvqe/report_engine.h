@@ -57,3 +57,66 @@ struct IReportFields : IUnknown {
   // From a position on; a negative answer for none.
   virtual HRESULT Find(BSTR name, std::int32_t option, std::int32_t start, std::int32_t* position) = 0;
 };
+
+struct IReportDatabaseField : IUnknown {
+  static constexpr GUID iid = tv::guid("86ACA0BB-3E06-11D3-9169-00902741EE7C");
+
+  virtual HRESULT get_Name(std::int32_t option, BSTR* name) = 0;  // 0: without its table
+  virtual HRESULT get_TableAlias(BSTR* alias) = 0;
+};
+
+// ---- How a report joins its tables ----
+
+enum QEJoinTypeEnum : std::int32_t;
+enum QELinkOperatorEnum : std::int32_t;
+enum QETableJoinEnforcedEnum : std::int32_t;
+
+struct IReportFieldLink : IUnknown {
+  static constexpr GUID iid = tv::guid("5338B84E-7A26-41D6-8C61-38BFC3EC8C93");
+  static constexpr GUID classId = tv::guid("A718C02C-3648-4EB0-8107-7DD1A419F067");
+
+  virtual HRESULT get_FromField(IUnknown** field) = 0;
+  virtual HRESULT put_FromField(IUnknown* field) = 0;
+  virtual HRESULT get_ToField(IUnknown** field) = 0;
+  virtual HRESULT put_ToField(IUnknown* field) = 0;
+  virtual HRESULT get_LinkOperator(QELinkOperatorEnum* linkOperator) = 0;
+  virtual HRESULT put_LinkOperator(QELinkOperatorEnum linkOperator) = 0;
+};
+
+struct IReportFieldLinks : IUnknown {
+  static constexpr GUID iid = tv::guid("0A801CC8-3720-4458-9F91-EBF8BB4969BA");
+  static constexpr GUID classId = tv::guid("6692E38A-7986-4F07-9B10-597DA9AE6587");
+
+  virtual HRESULT get_Item(std::int32_t position, IReportFieldLink** link) = 0;
+  virtual HRESULT get_Count(std::int32_t* count) = 0;
+  virtual HRESULT Add(IReportFieldLink* link) = 0;
+};
+
+struct IReportTableJoin : IUnknown {
+  static constexpr GUID iid = tv::guid("4EDA3328-FE43-413E-9433-5A989DEFBE52");
+  static constexpr GUID classId = tv::guid("A3BE258B-8ACF-4E13-AD6D-0FC956CE6DAC");
+
+  virtual HRESULT get_FromTableAlias(BSTR* alias) = 0;
+  virtual HRESULT put_FromTableAlias(BSTR alias) = 0;
+  virtual HRESULT get_ToTableAlias(BSTR* alias) = 0;
+  virtual HRESULT put_ToTableAlias(BSTR alias) = 0;
+  virtual HRESULT get_FieldLinks(IReportFieldLinks** links) = 0;
+  virtual HRESULT put_FieldLinks(IReportFieldLinks* links) = 0;
+  virtual HRESULT get_JoinType(QEJoinTypeEnum* type) = 0;
+  virtual HRESULT put_JoinType(QEJoinTypeEnum type) = 0;
+  virtual HRESULT get_EnforceJoin(QETableJoinEnforcedEnum* enforced) = 0;
+};
+
+struct IReportTableJoins : IUnknown {
+  static constexpr GUID iid = tv::guid("12BD9ABB-481E-46E3-8E0F-23D9184960B0");
+  static constexpr GUID classId = tv::guid("DFBEADEA-70E5-4539-AF7C-61A2BCD77FC1");
+
+  virtual HRESULT get_Item(std::int32_t position, IReportTableJoin** join) = 0;
+  virtual HRESULT get_Count(std::int32_t* count) = 0;
+  virtual HRESULT Add(IReportTableJoin* join) = 0;
+};
+
+// Which records a report wants. The engine only keeps it for its host.
+struct IReportRecordFilters : IUnknown {
+  static constexpr GUID iid = tv::guid("C64E46E8-405D-11D3-9169-00902741EE7C");
+};

@@ -3,6 +3,7 @@
 #include <tvplatform/object.h>
 #include <tvplatform/text.h>
 #include <tvplatform/values.h>
+#include <tvqe/joins.h>
 #include <tvqe/report_engine.h>
 
 #include <algorithm>
@@ -125,6 +126,119 @@ class ReportConnectionInfo final : public ComObject<IQTVConnectionInfo> {
   std::u16string storedPassword;
   std::int32_t kind = 0;
   ComPtr<ReportBag> attributes = make<ReportBag>();
+};
+
+// Any of the report engine's collections. It keeps references of its own.
+template <class Interface, class Item>
+class ReportCollection : public ComObject<Interface> {
+ public:
+  HRESULT get_Item(std::int32_t position, Item** item) override {
+    if (position < 0 || static_cast<std::size_t>(position) >= items.size()) return E_INVALIDARG;
+    items[static_cast<std::size_t>(position)].copyTo(item);
+    return S_OK;
+  }
+  HRESULT get_Count(std::int32_t* count) override {
+    *count = static_cast<std::int32_t>(items.size());
+    return S_OK;
+  }
+  HRESULT Add(Item* item) override {
+    items.emplace_back(item);
+    return S_OK;
+  }
+
+  std::vector<ComPtr<Item>> items;
+};
+
+class ReportFields final : public ReportCollection<IReportFields, IUnknown> {
+ public:
+  HRESULT Find(BSTR, std::int32_t, std::int32_t, std::int32_t*) override { return E_NOTIMPL; }
+};
+using ReportFieldLinks = ReportCollection<IReportFieldLinks, IReportFieldLink>;
+using ReportTableJoins = ReportCollection<IReportTableJoins, IReportTableJoin>;
+
+class ReportDatabaseField final : public ComObject<IReportDatabaseField> {
+ public:
+  ReportDatabaseField(std::u16string table, std::u16string name) : table_(std::move(table)), name_(std::move(name)) {}
+  HRESULT get_Name(std::int32_t, BSTR* name) override { return give(name_, name); }
+  HRESULT get_TableAlias(BSTR* alias) override { return give(table_, alias); }
+
+ private:
+  static HRESULT give(const std::u16string& text, BSTR* target) {
+    *target = Bstr(text).detach();
+    return S_OK;
+  }
+
+  const std::u16string table_;
+  const std::u16string name_;
+};
+
+class ReportFieldLink final : public ComObject<IReportFieldLink> {
+ public:
+  HRESULT get_FromField(IUnknown** field) override { return give(from, field); }
+  HRESULT put_FromField(IUnknown* field) override { return take(from, field); }
+  HRESULT get_ToField(IUnknown** field) override { return give(to, field); }
+  HRESULT put_ToField(IUnknown* field) override { return take(to, field); }
+  HRESULT get_LinkOperator(QELinkOperatorEnum* value) override {
+    *value = comparison;
+    return S_OK;
+  }
+  HRESULT put_LinkOperator(QELinkOperatorEnum value) override {
+    comparison = value;
+    return S_OK;
+  }
+
+  ComPtr<IUnknown> from;
+  ComPtr<IUnknown> to;
+  QELinkOperatorEnum comparison = QEEqualLink;
+
+ private:
+  static HRESULT give(const ComPtr<IUnknown>& field, IUnknown** target) {
+    field.copyTo(target);
+    return S_OK;
+  }
+  static HRESULT take(ComPtr<IUnknown>& field, IUnknown* value) {
+    field = ComPtr<IUnknown>(value);
+    return S_OK;
+  }
+};
+
+class ReportTableJoin final : public ComObject<IReportTableJoin> {
+ public:
+  HRESULT get_FromTableAlias(BSTR* alias) override { return give(from, alias); }
+  HRESULT put_FromTableAlias(BSTR alias) override { return take(from, view(alias)); }
+  HRESULT get_ToTableAlias(BSTR* alias) override { return give(to, alias); }
+  HRESULT put_ToTableAlias(BSTR alias) override { return take(to, view(alias)); }
+  HRESULT get_FieldLinks(IReportFieldLinks** target) override {
+    links.copyTo(target);
+    return S_OK;
+  }
+  HRESULT put_FieldLinks(IReportFieldLinks* value) override { return take(links, ComPtr<IReportFieldLinks>(value)); }
+  HRESULT get_JoinType(QEJoinTypeEnum* value) override {
+    *value = type;
+    return S_OK;
+  }
+  HRESULT put_JoinType(QEJoinTypeEnum value) override { return take(type, value); }
+  HRESULT get_EnforceJoin(QETableJoinEnforcedEnum* value) override {
+    *value = enforced;
+    return S_OK;
+  }
+
+  std::u16string from;
+  std::u16string to;
+  QEJoinTypeEnum type = QEInnerJoin;
+  QETableJoinEnforcedEnum enforced = QETableJoinEnforcedNotEnforced;
+  ComPtr<IReportFieldLinks> links = make<ReportFieldLinks>();
+
+ private:
+  static HRESULT give(const std::u16string& text, BSTR* target) {
+    *target = Bstr(text).detach();
+    return S_OK;
+  }
+  template <class Member, class Value>
+  static HRESULT take(Member& member, const Value& value) {
+    member = value;
+    return S_OK;
+  }
 };
 
 }  // namespace tv

@@ -1,0 +1,26 @@
+#include "trimmer/cqtv_query_trimmer.h"
+
+#include "planner/table_nodes.h"
+#include "trimmer/report_graph.h"
+
+namespace tv {
+
+HRESULT CQTVQueryTrimmer::Trim() {
+  if (!tableJoins_ || !requiredFields_) return S_OK;
+  return method([&] {
+    std::int32_t fieldCount = 0;
+    ThrowIfFailed(requiredFields_->get_Count(&fieldCount));
+    if (fieldCount == 0) return report(E_FAIL);
+    const ReportGraph graph(*requiredFields_, *tableJoins_);
+    // Untrimmed joins are correct, too.
+    method([&] {
+      const auto needed = splitTables(graph.tables(), graph.wantedTables(), true);
+      if (!needed) return report(E_FAIL);
+      tableJoins_ = graph.toTableJoins(*needed);
+      return S_OK;
+    });
+    return S_OK;
+  });
+}
+
+}  // namespace tv

@@ -1,0 +1,242 @@
+#include <gtest/gtest.h>
+#include <tvqe/query_trimmer.h>
+#include <tvqe/repository.h>
+
+#include <map>
+#include <memory>
+
+#include "core/getters.h"
+#include "engine/report_objects.h"
+#include "module/class_table.h"
+
+namespace tv {
+namespace {
+
+class UsedTable final : public ComObject<IRepositoryTable> {
+ public:
+  explicit UsedTable(std::u16string alias) : alias_(std::move(alias)) {}
+  HRESULT get_Alias(BSTR* alias) override {
+    *alias = Bstr(alias_).detach();
+    return S_OK;
+  }
+  HRESULT get_Name(BSTR*) override { return E_NOTIMPL; }
+  HRESULT get_Description(BSTR*) override { return E_NOTIMPL; }
+  HRESULT get_QualifiedName(BSTR*) override { return E_NOTIMPL; }
+  HRESULT get_Fields(IRepositoryCollection<IFieldDefinition>**) override { return E_NOTIMPL; }
+  HRESULT get_DataConnection(IRepositoryDataConnection**) override { return E_NOTIMPL; }
+  HRESULT get_Properties(IDefinitionProperties**) override { return E_NOTIMPL; }
+
+ private:
+  const std::u16string alias_;
+};
+
+class UsedTables final : public ComObject<IRepositoryCollection<IRepositoryTable>> {
+ public:
+  explicit UsedTables(std::u16string aliases) : aliases_(std::move(aliases)) {}
+  HRESULT get_Count(std::int32_t* count) override {
+    *count = static_cast<std::int32_t>(aliases_.size());
+    return S_OK;
+  }
+  HRESULT get_Item(std::int32_t position, IRepositoryTable** table) override {
+    *table = make<UsedTable>(aliases_.substr(static_cast<std::size_t>(position), 1)).detach();
+    return S_OK;
+  }
+
+ private:
+  const std::u16string aliases_;  // a letter each
+};
+
+class Formula final : public ComObject<IFormulaDependencies> {
+ public:
+  explicit Formula(std::u16string tables) : tables_(std::move(tables)) {}
+  HRESULT get_UsedObjects(IRepositoryCollection<IRepositoryTable>** tables) override {
+    *tables = make<UsedTables>(tables_).detach();
+    return S_OK;
+  }
+
+ private:
+  const std::u16string tables_;
+};
+
+// Fields are written as "Ax": field "x" of the table A.
+struct QueryTrimmer : testing::Test {
+  QueryTrimmer() {
+    ComPtr<IClassFactory> factory;
+    constexpr GUID trimmerClass = guid("24E61A37-1EF7-41DE-BD4E-A1AA5F056CA9");
+    EXPECT_EQ(getClassObject(classTable(), trimmerClass, IClassFactory::iid, factory.putVoid()), S_OK);
+    EXPECT_EQ(factory->CreateInstance(nullptr, IQTVQueryTrimmer::iid, trimmer.putVoid()), S_OK);
+  }
+
+  IUnknown* f(const std::u16string& name) {
+    ComPtr<IUnknown>& field = fields_[name];
+    if (!field) field = make<ReportDatabaseField>(name.substr(0, 1), name.substr(1));
+    return field.get();
+  }
+  void require(const std::vector<std::u16string>& names) {
+    required = make<ReportFields>();
+    for (const auto& name : names) required->Add(f(name));
+  }
+  struct Comparison {
+    std::u16string from;
+    std::u16string to;
+    QELinkOperatorEnum comparison = QEEqualLink;
+  };
+  ComPtr<ReportTableJoin> join(const std::vector<Comparison>& comparisons, QEJoinTypeEnum type = QEInnerJoin) {
+    const auto join = make<ReportTableJoin>();
+    join->from = comparisons.front().from.substr(0, 1);
+    join->to = comparisons.front().to.substr(0, 1);
+    join->type = type;
+    for (const auto& [from, to, comparison] : comparisons) {
+      const auto link = make<ReportFieldLink>();
+      link->from = ComPtr<IUnknown>(f(from));
+      link->to = ComPtr<IUnknown>(f(to));
+      link->comparison = comparison;
+      join->links->Add(link.get());
+    }
+    joins->Add(join.get());
+    return join;
+  }
+  void joinChain() {
+    join({{u"Ax", u"Bx"}}, QELeftOuterJoin);
+    join({{u"By", u"Cy"}}, QEInnerJoin);
+  }
+
+  // What is left of the joins: "A1B Ax4Bx" names the tables, the join's type, and the links with their operators.
+  std::string trim(HRESULT result = S_OK) {
+    trimmer->put_RequiredFields(required.get());
+    trimmer->put_TableJoins(joins.get());
+    EXPECT_EQ(trimmer->Trim(), result);
+    return describe(ask(trimmer.get(), &IQTVQueryTrimmer::get_TableJoins).get());
+  }
+  std::string describe(IReportTableJoins* joins) {
+    if (joins == this->joins.get()) return "untouched";
+    std::string text;
+    for (const auto& item : static_cast<ReportTableJoins*>(joins)->items) {
+      const auto& join = static_cast<ReportTableJoin&>(*item);
+      if (!text.empty()) text += ", ";
+      text += toUtf8(join.from) + std::to_string(join.type) + toUtf8(join.to);
+      for (const auto& linkItem : static_cast<ReportFieldLinks&>(*join.links).items) {
+        const auto& link = static_cast<ReportFieldLink&>(*linkItem);
+        text += ' ' + nameOf(link.from) + std::to_string(link.comparison) + nameOf(link.to);
+      }
+    }
+    return text;
+  }
+  // Only the report's own field objects have names.
+  std::string nameOf(const ComPtr<IUnknown>& field) {
+    for (const auto& [name, known] : fields_)
+      if (known == field) return toUtf8(name);
+    return "?";
+  }
+
+  const RegisteredClass<ReportTableJoins> joinsClass{IReportTableJoins::classId};
+  const RegisteredClass<ReportTableJoin> joinClass{IReportTableJoin::classId};
+  const RegisteredClass<ReportFieldLinks> linksClass{IReportFieldLinks::classId};
+  std::unique_ptr<RegisteredClass<ReportFieldLink>> linkClass =
+      std::make_unique<RegisteredClass<ReportFieldLink>>(IReportFieldLink::classId);
+  ComPtr<IQTVQueryTrimmer> trimmer;
+  ComPtr<ReportFields> required = make<ReportFields>();
+  ComPtr<ReportTableJoins> joins = make<ReportTableJoins>();
+
+ private:
+  std::map<std::u16string, ComPtr<IUnknown>> fields_;
+};
+
+TEST_F(QueryTrimmer, KeepsTheJoinsThatRequiredFieldsNeed) {
+  joinChain();
+  require({u"Az", u"Bz"});
+  EXPECT_EQ(trim(), "A2B Ax4Bx");
+  require({u"Cz", u"Az"});
+  EXPECT_EQ(trim(), "B1C By4Cy, A2B Ax4Bx");
+  require({u"Az"});
+  EXPECT_EQ(trim(), "");
+}
+
+TEST_F(QueryTrimmer, TrimsWhatItLeftOnceMore) {
+  joinChain();
+  require({u"Az", u"Cz"});
+  EXPECT_EQ(trim(), "B1C By4Cy, A2B Ax4Bx");
+  require({u"Cz", u"Bz"});
+  trimmer->put_RequiredFields(required.get());
+  EXPECT_EQ(trimmer->Trim(), S_OK);
+  EXPECT_EQ(describe(ask(trimmer.get(), &IQTVQueryTrimmer::get_TableJoins).get()), "B1C By4Cy");
+}
+
+TEST_F(QueryTrimmer, KeepsEnforcedJoins) {
+  const auto only = join({{u"Ax", u"Bx"}});
+  require({u"Az"});
+  for (const auto& [enforced, left] : {std::pair(QETableJoinEnforcedNotEnforced, ""),
+                                       {QETableJoinEnforcedFrom, ""},
+                                       {QETableJoinEnforcedTo, "A1B Ax4Bx"},
+                                       {QETableJoinEnforcedBoth, "A1B Ax4Bx"}}) {
+    only->enforced = enforced;
+    EXPECT_EQ(trim(), left) << enforced;
+  }
+}
+
+TEST_F(QueryTrimmer, WritesLinksFromTheSideOfTheJoin) {
+  join({{u"Ax", u"Bx"}, {u"Ay", u"By", QELessThanLink}});
+  join({{u"By", u"Ay", QELessThanLink}});  // closes no circle: it is a further condition
+  require({u"Az", u"Bz"});
+  EXPECT_EQ(trim(), "A1B Ax4Bx Ay16By Ay64By");
+}
+
+TEST_F(QueryTrimmer, FormulasNeedAllTheirTables) {
+  joinChain();
+  required->Add(make<Formula>(u"AB").get());
+  EXPECT_EQ(trim(), "A2B Ax4Bx");
+}
+
+// Both joins lead to the same table, and the report names its fields there by one alias.
+TEST_F(QueryTrimmer, TellsAliasesOfOneTableApart) {
+  join({{u"Ex", u"Mx"}});
+  join({{u"Ey", u"My"}})->to = u"N";
+  require({u"Ez", u"Nz"});
+  EXPECT_EQ(trim(), "E1N Ey4My");
+}
+
+// Hosts compare field objects.
+TEST_F(QueryTrimmer, GivesTheFirstObjectOfAField) {
+  joinChain();
+  require({u"Az", u"Bx"});
+  const auto link = make<ReportFieldLink>();
+  static_cast<ReportFieldLinks&>(*static_cast<ReportTableJoin&>(*joins->items[0]).links).items[0] = link;
+  link->from = make<ReportDatabaseField>(u"A", u"z");
+  link->to = make<ReportDatabaseField>(u"B", u"X");  // another field where names have cases
+  EXPECT_EQ(trim(), "A2B Az4?");
+}
+
+TEST_F(QueryTrimmer, LeavesTheJoinsWhenItCannotTrim) {
+  EXPECT_EQ(trimmer->Trim(), S_OK);  // nothing is set
+  joinChain();
+  EXPECT_EQ(trim(E_FAIL), "untouched");  // no required fields
+
+  required->Add(make<Formula>(u"").get());
+  EXPECT_EQ(trim(), "untouched");  // none that needs a table
+
+  require({u"Az", u"Cz"});
+  linkClass.reset();
+  EXPECT_EQ(trim(), "untouched");
+  linkClass = std::make_unique<RegisteredClass<ReportFieldLink>>(IReportFieldLink::classId);
+  EXPECT_NE(trim(), "untouched");
+
+  join({{u"Cz", u"Ax"}}, QELeftOuterJoin);  // closes a circle
+  EXPECT_EQ(trim(), "untouched");
+  ComPtr<IErrorInfo> error;
+  EXPECT_EQ(GetErrorInfo(0, error.put()), S_OK);
+}
+
+TEST_F(QueryTrimmer, HandsBackWhatItIsGiven) {
+  class Filters final : public ComObject<IReportRecordFilters> {};
+  const auto filters = make<Filters>();
+  EXPECT_EQ(ask(trimmer.get(), &IQTVQueryTrimmer::get_RecordFilters), nullptr);
+  trimmer->put_RecordFilters(filters.get());
+  joinChain();
+  require({u"Az"});
+  EXPECT_EQ(trim(), "");
+  EXPECT_EQ(ask(trimmer.get(), &IQTVQueryTrimmer::get_RecordFilters), filters);
+  EXPECT_EQ(trimmer->get_RecordFilters(nullptr), E_POINTER);
+}
+
+}  // namespace
+}  // namespace tv
