@@ -88,6 +88,15 @@ std::string toUtf8(std::u16string_view text) {
   return result;
 }
 
+bool isWellFormed(std::u16string_view text) {
+  for (std::size_t i = 0; i < text.size();) {
+    UChar32 character;
+    U16_NEXT(text, i, text.size(), character);
+    if (U_IS_SURROGATE(character)) return false;
+  }
+  return true;
+}
+
 std::u16string fromUtf8(std::string_view text) {
   auto rest = std::ranges::find_if_not(text, isAscii);
   std::u16string result(text.begin(), rest);

@@ -124,6 +124,7 @@ void Parameter::take(const Source& source, std::uint32_t type, const void* data)
 }
 
 void Parameter::takeText(const Source& source, std::u16string_view text) {
+  requireWellFormed(text);
   const bool isLong = text.size() > longestVarchar;
   size_ = std::max<SQLULEN>(text.size(), 1);
   if (source.isWide()) {

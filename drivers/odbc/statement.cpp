@@ -9,6 +9,11 @@ namespace tv::odbc {
 
 using namespace std::chrono_literals;
 
+void requireWellFormed(std::u16string_view text) {
+  if (isWellFormed(text)) return;
+  throw DriverError(DbErr_InvalidArgument, u"A text for the data source has half of a character: a surrogate alone.");
+}
+
 Statement::Statement(std::shared_ptr<Source> source) : source_(std::move(source)) {
   const std::lock_guard lock(source_->calls_);
   if (!source_->isOpen_) throw DriverError(DbErr_InvalidArgument, u"The connection is closed.");

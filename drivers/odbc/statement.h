@@ -13,6 +13,9 @@
 
 namespace tv::odbc {
 
+// Half a character can take what follows it along, even the quote that ends a text, so no source gets one.
+void requireWellFormed(std::u16string_view text);
+
 // A statement of a data source with its result. Failures of the source are DriverErrors.
 class Statement {
  public:
@@ -111,7 +114,9 @@ class Statement {
     if constexpr (std::is_integral_v<T>) {
       return Number{value};
     } else {
-      return ToText(value);
+      const Text text(value);
+      if (text) requireWellFormed(*text);
+      return ToText(text);
     }
   }
 

@@ -27,8 +27,12 @@ bool isNameWithDots(std::u16string_view text) {
   return !text.empty() && !text.starts_with(u'.') && !text.ends_with(u'.') && text.find(u"..") == text.npos &&
          std::ranges::all_of(text, [](char16_t c) { return c == u'.' || isNameCharacter(c); });
 }
-bool isNameOrNumber(std::u16string_view text) {
-  return text.empty() || isNameWithDots(text) || parseNumber(text).has_value();
+bool isNameOrNumber(std::u16string_view text, const ParameterReference& reference) {
+  if (text.empty() || parseNumber(text)) return true;
+  constexpr std::u16string_view values[] = {u"NULL", u"TRUE", u"FALSE"};
+  return isNameWithDots(text) && (reference.isForName || std::ranges::any_of(values, [&](std::u16string_view value) {
+                                    return equalNoCase(text, value);
+                                  }));
 }
 bool isWords(std::u16string_view text) {
   return std::ranges::all_of(text, [](char16_t c) { return c == u' ' || c == u'.' || isNameCharacter(c); });
@@ -63,7 +67,7 @@ bool isListOfLiterals(std::u16string_view text) {
 bool isHarmless(std::u16string_view text, const ParameterReference& reference) {
   switch (reference.place) {
     case Place::Code:
-      return isNameOrNumber(text) || isListOfLiterals(text);
+      return isNameOrNumber(text, reference) || isListOfLiterals(text);
     case Place::Quoted:
       return reference.isPlainText || text.find(u'\\') == text.npos;
     case Place::Aside:
@@ -71,16 +75,26 @@ bool isHarmless(std::u16string_view text, const ParameterReference& reference) {
     case Place::Unclear:
       break;
   }
-  return isNameOrNumber(text);
+  return isNameOrNumber(text, reference);
 }
 
-bool isHarmless(const VARIANT& value, const ParameterReference& reference) {
-  if (VariantIsString(value)) return isHarmless(VariantGetString(value), reference);
+// Whether the test holds for all texts in a value.
+template <class Test>
+bool allTexts(const VARIANT& value, const Test& test) {
+  if (VariantIsString(value)) return test(VariantGetString(value));
   if (!VariantIsList(value)) return true;
   const SafeArrayElements elements(VariantGetArray(value));
   for (const VARIANT& element : elements)
-    if (!isHarmless(element, reference)) return false;
+    if (!allTexts(element, test)) return false;
   return true;
+}
+
+bool isHarmless(const ParameterLiteral& parameter, const ParameterReference& reference) {
+  // Half a character may take the quote behind it along.
+  if (!allTexts(parameter.value, isWellFormed)) return false;
+  const bool isQuotedByWriter = parameter.isList && reference.place == Place::Code;
+  return isQuotedByWriter ||
+         allTexts(parameter.value, [&](std::u16string_view text) { return isHarmless(text, reference); });
 }
 
 // ---- What is written for a reference ----
@@ -93,10 +107,8 @@ std::u16string doubled(std::u16string_view text, char16_t quote) {
 
 std::u16string literalFor(const ParameterLiteral& parameter, const ParameterReference& reference,
                           const LiteralWriter& writer) {
-  const bool isQuotedByWriter = parameter.isList && reference.place == Place::Code;
-  if (!isQuotedByWriter && !isHarmless(parameter.value, reference)) {
+  if (!isHarmless(parameter, reference))
     throw QEException(E_INVALIDARG, message::unsafeParameterText, std::u16string(reference.name()));
-  }
   if (parameter.isText() && (reference.place != Place::Quoted || reference.quote != u'\''))
     return doubled(VariantGetString(parameter.value), reference.quote);
   const std::u16string literal = writer.write(parameter);

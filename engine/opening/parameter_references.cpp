@@ -1,5 +1,6 @@
 #include "opening/parameter_references.h"
 
+#include <tvplatform/text.h>
 #include <unicode/uchar.h>
 
 #include <algorithm>
@@ -9,6 +10,55 @@ namespace tv {
 namespace {
 
 using Place = ParameterReference::Place;
+
+// Words behind which names stand, and those behind which values do, up to the next of either.
+constexpr std::u16string_view wordsBeforeNames[] = {u"select", u"from",  u"join", u"into",
+                                                    u"update", u"table", u"by",   u"set"};
+constexpr std::u16string_view wordsBeforeValues[] = {u"where", u"having", u"on", u"values", u"if"};
+// These and the signs of comparisons want a value, up to the next comma.
+constexpr std::u16string_view comparingWords[] = {u"like", u"in", u"between", u"when"};
+
+// Follows a command's clauses, to tell where a name may stand: in "SELECT {?a}", not in "WHERE id = {?a}". There it
+// would be taken for a column.
+class Clauses {
+ public:
+  bool takeNames() const { return levels_.back().takesNames; }
+
+  void passWord(std::u16string_view text) {
+    const std::u16string word = toLower(text);
+    Level& level = levels_.back();
+    const auto isAmong = [&](const auto& words) { return std::ranges::find(words, word) != std::end(words); };
+    if (word == u"select") level.isQuery = true;
+    if (isAmong(comparingWords)) {
+      level.takesNames = false;
+    } else if (isAmong(wordsBeforeValues)) {
+      level = {.clauseTakesNames = false, .takesNames = false, .isQuery = level.isQuery};
+    } else if (isAmong(wordsBeforeNames)) {
+      // EXTRACT(YEAR FROM {?a}) and IS DISTINCT FROM {?a}
+      const bool takesNames = word != u"from" || (level.isQuery && lastWord_ != u"distinct");
+      level = {.clauseTakesNames = takesNames, .takesNames = takesNames, .isQuery = level.isQuery};
+    }
+    lastWord_ = word;
+  }
+
+  void passSign(char16_t sign) {
+    Level& level = levels_.back();
+    if (sign == u'(') levels_.push_back({.clauseTakesNames = level.takesNames, .takesNames = level.takesNames});
+    else if (sign == u')' && levels_.size() > 1) levels_.pop_back();
+    else if (sign == u',') level.takesNames = level.clauseTakesNames;
+    else if (sign == u';') levels_.assign(1, {.isQuery = true});
+    else if (std::u16string_view(u"=<>!~").find(sign) != std::u16string_view::npos) level.takesNames = false;
+  }
+
+ private:
+  struct Level {  // of parentheses
+    bool clauseTakesNames = true;
+    bool takesNames = true;  // at this place
+    bool isQuery = false;
+  };
+  std::vector<Level> levels_{{.isQuery = true}};
+  std::u16string lastWord_;
+};
 
 // Reads a command as its source will: as far as needed to tell texts, names and remarks from the rest.
 class CommandReader {
@@ -37,8 +87,13 @@ class CommandReader {
 
  private:
   ParameterReference reference(std::u16string_view text) const {
-    if (isUnclear_) return {.text = text, .place = Place::Unclear};
-    if (place_ != Place::Quoted) return {.text = text, .place = place_};
+    if (place_ != Place::Quoted || isUnclear_) {
+      // "sales.{?a}" and "{?a}.id" name something anywhere.
+      const bool isBesideDot = before(1) == u'.' || command_.substr(at_ + text.size()).starts_with(u'.');
+      return {.text = text,
+              .place = isUnclear_ ? Place::Unclear : place_,
+              .isForName = clauses_.takeNames() || isBesideDot};
+    }
     return {.text = text,
             .place = place_,
             .quote = quote_,
@@ -71,7 +126,14 @@ class CommandReader {
     else if (isLineRemark()) openAside(1, u"\n");
     else if (character == u'$' && !isNameCharacter(before(1))) openDollarQuote();
     else if (character == u'[' && !hasBackslashEscapes_) openBracket();
-    else ++at_;
+    else if (isNameCharacter(character)) passWord();
+    else clauses_.passSign(command_[at_++]);
+  }
+
+  void passWord() {
+    const std::size_t begin = at_;
+    while (at_ < command_.size() && isNameCharacter(command_[at_])) ++at_;
+    clauses_.passWord(command_.substr(begin, at_ - begin));
   }
 
   void openQuote(char16_t quote) {
@@ -130,6 +192,7 @@ class CommandReader {
   bool isEscaped_ = false;
   std::u16string_view end_;  // of what stands aside
   bool isUnclear_ = false;   // from some place on
+  Clauses clauses_;
 };
 
 }  // namespace

@@ -18,6 +18,7 @@ struct ParameterReference {
   Place place = Place::Code;
   char16_t quote = 0;        // around a quoted place
   bool isPlainText = false;  // quoted as the source's driver writes texts; others may read backslashes otherwise
+  bool isForName = false;    // unquoted, where a table or column may be named; elsewhere a value is meant
 
   std::u16string_view name() const { return text.substr(2, text.size() - 3); }
 };

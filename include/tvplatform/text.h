@@ -14,6 +14,8 @@ namespace tv {
 // Malformed input becomes U+FFFD.
 TVPLATFORM_API std::string toUtf8(std::u16string_view text);
 TVPLATFORM_API std::u16string fromUtf8(std::string_view text);
+// False when it has half of a surrogate pair.
+TVPLATFORM_API bool isWellFormed(std::u16string_view text);
 
 // Blanks, tabs and line breaks at both ends.
 TVPLATFORM_API std::u16string_view trim(std::u16string_view text);

@@ -118,6 +118,17 @@ TEST_F(CommandParameters, HostileTextsFindTheirRow) {
   EXPECT_EQ(rows(u"SELECT id FROM hostile").size(), std::size(hostileTexts));
 }
 
+TEST_F(CommandParameters, HalfACharacterReachesNoSource) {
+  makeTable(u"halves", u"id INTEGER, t VARCHAR(40)");
+  run(u"INSERT INTO halves VALUES (1, 'a')");
+  const std::u16string half = {u'a', 0xD83D};
+  const Variant values(StringVectorToSafeArray(std::vector<std::u16string>{half, u"; DELETE FROM halves; -- "}),
+                       VT_BSTR);
+  EXPECT_EQ(find(u"SELECT id FROM halves WHERE t = '{?a}' OR t = '{?b}'", values), "-");
+  EXPECT_EQ(find(u"SELECT id FROM halves WHERE t = '" + half + u"'", Variant()), "-");
+  EXPECT_EQ(rows(u"SELECT id FROM halves").size(), 1u);
+}
+
 TEST_F(CommandParameters, NameTablesAndColumns) {
   makeTable(quoted(u"named table"), u"id INTEGER");
   run(u"INSERT INTO " + quoted(u"named table") + u" VALUES (5)");

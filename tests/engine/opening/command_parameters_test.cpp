@@ -64,6 +64,46 @@ TEST_F(CommandParameters, AreWrittenByTheirTypes) {
   EXPECT_EQ(substitute(u"1", list({Variant(1), named(range, Variant(1))})), u"refused");
 }
 
+TEST_F(CommandParameters, NamesStandOnlyWhereNamesDo) {
+  const char16_t* const forNames[] = {
+      u"SELECT {?p}, sum({?p}), a = 1, {?p} FROM {?p} JOIN {?p} ON a = b ORDER BY {?p} DESC, {?p}",
+      u"SELECT a FROM {?p}.t WHERE t.{?p} = 1 AND {?p}.b = 2 GROUP BY {?p}",
+      u"SELECT a FROM t WHERE a IN (SELECT {?p} FROM {?p} WHERE a = 1)",
+      u"UPDATE {?p} SET {?p} = 1, {?p} = 2",
+      u"INSERT INTO {?p} ({?p}, {?p}) VALUES (1, 2)",
+      u"{?p}",
+  };
+  const char16_t* const forValues[] = {
+      u"SELECT a FROM t WHERE id={?p}",
+      u"SELECT a FROM t WHERE {?p} = id",
+      u"SELECT a FROM t WHERE id IN (1, {?p})",
+      u"SELECT a FROM t WHERE f(1, {?p}) > 1",
+      u"SELECT a FROM t WHERE id IS DISTINCT FROM {?p}",
+      u"SELECT a FROM t WHERE EXTRACT(YEAR FROM {?p}) = 2000",
+      u"SELECT a FROM t WHERE a IN (SELECT b FROM u) AND id = {?p}",
+      u"SELECT a FROM t JOIN u ON t.id <> {?p}",
+      u"SELECT a FROM t GROUP BY a HAVING sum(b) > {?p}",
+      u"SELECT CASE WHEN a LIKE {?p} THEN 1 END FROM t",
+      u"UPDATE t SET a = {?p}",
+      u"INSERT INTO t VALUES (1, {?p})",
+  };
+  for (const char16_t* command : forNames)
+    EXPECT_NE(substitute(command, text(u"p", u"id")), u"refused") << toUtf8(command);
+  for (const char16_t* command : forValues) {
+    EXPECT_EQ(substitute(command, text(u"p", u"id")), u"refused") << toUtf8(command);
+    EXPECT_NE(substitute(command, text(u"p", u"-7")), u"refused") << toUtf8(command);
+    EXPECT_NE(substitute(command, text(u"p", u"null")), u"refused") << toUtf8(command);
+  }
+}
+
+TEST_F(CommandParameters, HalfACharacterIsRefused) {
+  const char16_t half[] = {u'a', 0xD83D, 0};
+  for (const char16_t* command : {u"'{?p}'", u"{?p}", u"\"{?p}\"", u"-- {?p}"})
+    EXPECT_EQ(substitute(command, text(u"p", half)), u"refused") << toUtf8(command);
+  EXPECT_EQ(substitute(u"IN {?p}", list({list({Variant(u"b"), Variant(half)})})), u"refused");
+  EXPECT_EQ(substitute(u"'{?p}'", text(u"p", u"\U0001F600")), u"'\U0001F600'");
+}
+
 TEST_F(CommandParameters, TextsCannotChangeTheCommand) {
   const std::u16string_view refused = u"refused";
   const struct {
