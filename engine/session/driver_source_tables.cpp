@@ -41,9 +41,12 @@ std::vector<Owned<DbTableInfo>> DriverSource::fetchTableList() {
 }
 
 Owned<DbTableInfo> DriverSource::fetchTableInfo(const std::u16string& name, const DbFetchTableInfoOptions& options) {
+  DbDll& driver = openDriver();
   std::optional<Owned<DbTableInfo>> table;
-  call(&DbDll::DbFetchTableInfo, name, options, table);
-  if (!table) throw QEException(connection_.report(E_FAIL));
+  Owned<DbErrorInfo> error;
+  const DbErr status = driver.DbFetchTableInfo(logonHandle_, name, options, table, &error);
+  if (status == DbErr_NoSuchTable || (status == DbErr_NoError && !table)) throw QEException(DISP_E_BADINDEX);
+  require(status, error);
   return *std::move(table);
 }
 

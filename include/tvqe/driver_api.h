@@ -25,6 +25,7 @@ inline constexpr DbErr DbErr_Canceled = 20;
 inline constexpr DbErr DbErr_Busy = 30;
 inline constexpr DbErr DbErr_UnknownCallbackCode = 100;
 inline constexpr DbErr DbErr_StillExecuting = 300;  // a logon or query that goes on; ask again
+inline constexpr DbErr DbErr_NoSuchTable = 302;     // the source answered, and doesn't know it
 inline constexpr DbErr DbErr_NoMoreRecords = 500;
 inline constexpr DbErr DbErr_CannotGoBack = 501;
 inline constexpr DbErr DbErr_UnsupportedType = 600;

@@ -363,17 +363,10 @@ std::int32_t CQETable::resyncDescription() {
   TableSource& source = connection_->tableSource();
   const DbFetchTableInfoOptions options{.value = static_cast<std::uint32_t>(table_.type),
                                         .flag = maintainPre9Behaviour_};
-  try {
-    return updateDescription(table_, describe(*(table_.id.empty() ? source.fetchTableInfo(sourceName(), options)
-                                                                  : source.fetchTableInfoById(table_.id))));
-  } catch (const QEException&) {
-    // Sources have no word for a table that they don't know. It is gone when they still answer, and don't list it.
-    const auto known = source.fetchTableList();
-    const auto isThisOne = [&](const auto& record) { return textOf(record->qualifiedName) == sourceName(); };
-    if (std::ranges::any_of(known, isThisOne)) throw;
-    connection_->removeFromTables(this);
-    return QEChange_Removed;
-  }
+  if (const auto found = source.findTable(sourceName(), options, table_.id))
+    return updateDescription(table_, describe(**found));
+  connection_->removeFromTables(this);
+  return QEChange_Removed;
 }
 
 std::int32_t CQETable::resyncFields(IQEParameterValues* parameterValues) {

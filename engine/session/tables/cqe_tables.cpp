@@ -59,12 +59,9 @@ ComPtr<IQETable> CQETables::findKnown(std::u16string_view name) {
 
 ComPtr<IQETable> CQETables::findOrFetch(const std::u16string& name) {
   if (auto known = findKnown(name)) return known;
-  Owned<DbTableInfo> record;
-  try {
-    record = connection_.tableSource().fetchTableInfo(name);
-  } catch (const QEException&) {
-    return nullptr;
-  }
+  auto fetched = connection_.tableSource().findTable(name);
+  if (!fetched) return nullptr;
+  Owned<DbTableInfo>& record = *fetched;
   const auto qualifiedName = textOf(record->qualifiedName);
   if (qualifiedName.empty()) throw QEException(report(E_UNEXPECTED));
   if (auto known = findKnown(qualifiedName)) return known;

@@ -29,6 +29,7 @@ struct ChildTable {
 class TableSource {
  public:
   virtual std::vector<Owned<DbTableInfo>> fetchTableList() = 0;
+  // DISP_E_BADINDEX when the source says that it has no such table; not all of them do (see findTable).
   virtual Owned<DbTableInfo> fetchTableInfo(const std::u16string& name,
                                             const DbFetchTableInfoOptions& options = {}) = 0;
   // By the id that a table has in the source's own metadata.
@@ -51,6 +52,10 @@ class TableSource {
   virtual std::optional<std::u16string> checkAlias(const DbTableInfo& table) = 0;
   // Makes an alias of the name of each table that has none.
   virtual void completeAliases(std::span<Owned<DbTableInfo>> tables) = 0;
+
+  // By its id if it has one. None when the source doesn't know the table; throws when it can't be asked.
+  std::optional<Owned<DbTableInfo>> findTable(const std::u16string& name, const DbFetchTableInfoOptions& options = {},
+                                              const std::u16string& id = {});
 
  protected:
   ~TableSource() = default;

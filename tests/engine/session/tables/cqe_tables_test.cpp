@@ -32,6 +32,19 @@ TEST_F(Tables, UnknownNameIsNoPlaceInTheList) {
   EXPECT_EQ(tables()->get_Item(Variant(1.5), none.put()), E_INVALIDARG);
 }
 
+TEST_F(Tables, LostServerIsNoUnknownName) {
+  ComPtr<IQETable> none;
+  driver->failures.insert({"DbFetchTableInfoEx", DriverError(301, u"The server is gone.")});
+  EXPECT_EQ(tables()->get_Item(Variant(u"Orders"), none.put()), QE_E_QUERY);
+  EXPECT_EQ(errorText(), u"The server is gone.");
+  driver->failures.insert({"DbFetchTableList", DriverError(301, u"It still is.")});
+  EXPECT_EQ(tables()->get_Item(Variant(u"Customers"), none.put()), QE_E_QUERY);
+  driver->failures = {{"DbFetchTableInfoEx", DriverError(DbErr_NoSuchTable, u"")}};
+  driver->forgetCalls();
+  EXPECT_EQ(tables()->get_Item(Variant(u"Customers"), none.put()), DISP_E_BADINDEX);
+  EXPECT_EQ(driver->countCalls("DbFetchTableList"), 0);
+}
+
 TEST_F(Tables, ClosedConnectionHasNoTablesYet) {
   connection->Close();
   EXPECT_EQ(names(tables()), Names{});
