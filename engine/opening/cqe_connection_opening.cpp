@@ -16,8 +16,6 @@
 namespace tv {
 namespace {
 
-constexpr std::uint32_t canExecuteCommand = 248;
-
 // One request to open something on a connection.
 class Opening {
  public:
@@ -28,7 +26,7 @@ class Opening {
     const auto table = isKindGiven() ? nullptr : query<IQETable>(VariantGetInterface(source));
     if (table) return openTable(*table.get());
     if (has(QEOpenRowset_CommandTextType) || (!isKindGiven() && VariantIsString(source))) {
-      if (!isKindGiven() && !ReadBoolConnectionPropertyById(&connection_, canExecuteCommand))
+      if (!isKindGiven() && !ReadBoolConnectionPropertyById(&connection_, capability::canExecuteCommand))
         throw QEException(E_NOTIMPL, message::notForThisConnection);
       return flattened(openCommand(source), options_, connection_.sessionLink());
     }

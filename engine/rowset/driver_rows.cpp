@@ -18,7 +18,6 @@
 namespace tv {
 namespace {
 
-constexpr std::uint32_t fetchValuesSequentially = 236;
 // The one driver that wants to know the host's buffers before it runs a query.
 constexpr std::u16string_view queryDriver = u"tvdb_query.dll";
 
@@ -58,7 +57,7 @@ DriverRows::DriverRows(ComPtr<CQEConnection> connection, PreparedQuery query, bo
       dbDll_(connection_->dbDll()),
       query_(std::move(query)),
       abilities_(abilitiesOf(connection_.get())),
-      fetchesSequentially_(ReadBoolConnectionPropertyById(connection_.get(), fetchValuesSequentially)),
+      fetchesSequentially_(ReadBoolConnectionPropertyById(connection_.get(), capability::fetchValuesSequentially)),
       forSchemaOnly_(forSchemaOnly),
       canRewind_(query_.type != QueryType_Tables) {
   if (!dbDll_) throw QEException(QE_E_NO_DATABASE_DLL, message::noDatabaseDll);
@@ -72,7 +71,7 @@ DriverRows::DriverRows(ComPtr<CQEConnection> connection, PreparedQuery query, bo
 DriverRows::DriverRows(ComPtr<CQEConnection> connection, RowsetHandle rowset)
     : connection_(std::move(connection)),
       dbDll_(connection_->dbDll()),
-      fetchesSequentially_(ReadBoolConnectionPropertyById(connection_.get(), fetchValuesSequentially)),
+      fetchesSequentially_(ReadBoolConnectionPropertyById(connection_.get(), capability::fetchValuesSequentially)),
       isAttached_(true),
       state_(QERowsetOpen),
       rowset_(std::move(rowset)),

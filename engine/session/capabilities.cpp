@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "core/connection_properties.h"
 #include "core/messages.h"
 
 namespace tv {
@@ -24,47 +25,46 @@ struct Capability {
 };
 
 constexpr std::uint32_t everyBit = 0xFFFFFFFF;
-constexpr std::uint32_t resourceVersion = 154;
 
 constexpr Capability capabilities[] = {
-    {Group::always, DbInfo_CanConnectAsync, 216, 217},
-    {Group::always, DbInfo_CanOpenDataFiles, 143, 164},
-    {Group::always, DbInfo_CanAttachToRowsets, 238, 239},
-    {Group::always, DbInfo_CanUseConnectionStrings, 144, 165},
-    {Group::always, DbInfo_ResourceVersion, resourceVersion, 175, Kind::number},
-    {Group::always, DbInfo_CanShowSqlQuery, 250, 251},
-    {Group::always, DbInfo_LinksAreReadOnly, 262, 263},
-    {Group::always, DbInfo_TablesAreTableJoined, 264, 265},
-    {Group::always, DbInfo_ExternalIndexesAreSupported, 266, 267},
-    {Group::whenAllowed, DbInfo_CanPushDownSorting, 134, 155},
-    {Group::whenAllowed, DbInfo_CanPushDownGrouping, 135, 156},
-    {Group::whenAllowed, DbInfo_CanPushDownSelection, 136, 157},
-    {Group::whenAllowed, DbInfo_CanPushDownSelectIsNull, 137, 158},
-    {Group::whenAllowed, DbInfo_CanPushDownOrSelections, 138, 159},
-    {Group::whenAllowed, DbInfo_CanPushDownAggregation, 139, 160},
-    {Group::whenAllowed, DbInfo_ExpressionsSupported, 140, 161},
-    {Group::whenAllowed, DbInfo_CanDoSelectDistinct, 141, 162},
-    {Group::whenAllowed, DbInfo_CanExecuteAsync, 142, 163},
-    {Group::whenAllowed, DbInfo_CanScrollRowsets, 145, 166},
-    {Group::whenAllowed, DbInfo_CanUseBookmarks, 146, 167},
-    {Group::whenAllowed, DbInfo_SupportedJoinTypes, 147, 168, Kind::number, everyBit},
-    {Group::whenAllowed, DbInfo_SupportedLinkTypes, 176, 177, Kind::number, everyBit},
-    {Group::whenAllowed, DbInfo_FetchValuesSequentially, 236, 237},
-    {Group::whenAllowed, DbInfo_CanExecuteCommand, 248, 249},
-    {Group::whenAllowed, DbInfo_ApplyInnerJoinsFirst, 252, 253},
-    {Group::whenAllowed, DbInfo_SortLinksByJoinType, 268, 269},
-    {Group::whenAllowed, DbInfo_SortLinksByLevel, 270, 271},
-    {Group::whenAllowed, DbInfo_AvoidCyclicSmartLinks, 273, 274},
-    {Group::whenAllowed, DbInfo_AvoidManyToOneSmartLinks, 275, 276},
-    {Group::whenAllowed, DbInfo_CanVerifyLightly, 277, 278},
-    {Group::whenAllowed, DbInfo_CanHandleParameterizedCommand, 1013, 1014},
-    {Group::whenAllowed, DbInfo_CanSupportExternalJoins, 1019, 1020},
-    {Group::whenOpen, DbInfo_Quotes, 148, 169, Kind::openingQuote},
-    {Group::whenOpen, DbInfo_Quotes, 151, 172, Kind::closingQuote},
-    {Group::whenOpen, DbInfo_SecondQuotes, 149, 170, Kind::openingQuote},
-    {Group::whenOpen, DbInfo_SecondQuotes, 152, 173, Kind::closingQuote},
-    {Group::whenOpen, DbInfo_ThirdQuotes, 150, 171, Kind::openingQuote},
-    {Group::whenOpen, DbInfo_ThirdQuotes, 153, 174, Kind::closingQuote},
+    {Group::always, DbInfo_CanConnectAsync, capability::canConnectAsync, 217},
+    {Group::always, DbInfo_CanOpenDataFiles, capability::canOpenDataFiles, 164},
+    {Group::always, DbInfo_CanAttachToRowsets, capability::canAttachToRowsets, 239},
+    {Group::always, DbInfo_CanUseConnectionStrings, capability::canUseConnectionStrings, 165},
+    {Group::always, DbInfo_ResourceVersion, capability::resourceVersion, 175, Kind::number},
+    {Group::always, DbInfo_CanShowSqlQuery, capability::canShowSqlQuery, 251},
+    {Group::always, DbInfo_LinksAreReadOnly, capability::linksAreReadOnly, 263},
+    {Group::always, DbInfo_TablesAreTableJoined, capability::tablesAreTableJoined, 265},
+    {Group::always, DbInfo_ExternalIndexesAreSupported, capability::externalIndexesAreSupported, 267},
+    {Group::whenAllowed, DbInfo_CanPushDownSorting, capability::canPushDownSorting, 155},
+    {Group::whenAllowed, DbInfo_CanPushDownGrouping, capability::canPushDownGrouping, 156},
+    {Group::whenAllowed, DbInfo_CanPushDownSelection, capability::canPushDownSelection, 157},
+    {Group::whenAllowed, DbInfo_CanPushDownSelectIsNull, capability::canPushDownSelectIsNull, 158},
+    {Group::whenAllowed, DbInfo_CanPushDownOrSelections, capability::canPushDownOrSelections, 159},
+    {Group::whenAllowed, DbInfo_CanPushDownAggregation, capability::canPushDownAggregation, 160},
+    {Group::whenAllowed, DbInfo_ExpressionsSupported, capability::expressionsSupported, 161},
+    {Group::whenAllowed, DbInfo_CanDoSelectDistinct, capability::canDoSelectDistinct, 162},
+    {Group::whenAllowed, DbInfo_CanExecuteAsync, capability::canExecuteAsynchronously, 163},
+    {Group::whenAllowed, DbInfo_CanScrollRowsets, capability::canScrollRowsets, 166},
+    {Group::whenAllowed, DbInfo_CanUseBookmarks, capability::canUseBookmarks, 167},
+    {Group::whenAllowed, DbInfo_SupportedJoinTypes, capability::supportedJoinTypes, 168, Kind::number, everyBit},
+    {Group::whenAllowed, DbInfo_SupportedLinkTypes, capability::supportedLinkTypes, 177, Kind::number, everyBit},
+    {Group::whenAllowed, DbInfo_FetchValuesSequentially, capability::fetchValuesSequentially, 237},
+    {Group::whenAllowed, DbInfo_CanExecuteCommand, capability::canExecuteCommand, 249},
+    {Group::whenAllowed, DbInfo_ApplyInnerJoinsFirst, capability::applyInnerJoinsFirst, 253},
+    {Group::whenAllowed, DbInfo_SortLinksByJoinType, capability::sortLinksByJoinType, 269},
+    {Group::whenAllowed, DbInfo_SortLinksByLevel, capability::sortLinksByLevel, 271},
+    {Group::whenAllowed, DbInfo_AvoidCyclicSmartLinks, capability::avoidCyclicSmartLinks, 274},
+    {Group::whenAllowed, DbInfo_AvoidManyToOneSmartLinks, capability::avoidManyToOneSmartLinks, 276},
+    {Group::whenAllowed, DbInfo_CanVerifyLightly, capability::canVerifyLightly, 278},
+    {Group::whenAllowed, DbInfo_CanHandleParameterizedCommand, capability::canHandleParameterizedCommand, 1014},
+    {Group::whenAllowed, DbInfo_CanSupportExternalJoins, capability::canSupportExternalJoins, 1020},
+    {Group::whenOpen, DbInfo_Quotes, capability::quotePrefix, 169, Kind::openingQuote},
+    {Group::whenOpen, DbInfo_Quotes, capability::quoteSuffix, 172, Kind::closingQuote},
+    {Group::whenOpen, DbInfo_SecondQuotes, capability::quotePrefix2, 170, Kind::openingQuote},
+    {Group::whenOpen, DbInfo_SecondQuotes, capability::quoteSuffix2, 173, Kind::closingQuote},
+    {Group::whenOpen, DbInfo_ThirdQuotes, capability::quotePrefix3, 171, Kind::openingQuote},
+    {Group::whenOpen, DbInfo_ThirdQuotes, capability::quoteSuffix3, 174, Kind::closingQuote},
 };
 
 Variant quote(std::uint32_t character) {
@@ -93,7 +93,7 @@ QEValueTypeEnum typeOf(Kind kind) {
 
 void add(CQEProperties& properties, const Capability& capability, Variant value) {
   std::int32_t attributes = QEPropAttribute_ReadOnlyValue;
-  if (capability.nameId == resourceVersion) attributes |= QEPropAttribute_DoNotPersist;
+  if (capability.nameId == capability::resourceVersion) attributes |= QEPropAttribute_DoNotPersist;
   properties.addPropertyById({capability.nameId, capability.descriptionId, typeOf(capability.kind), attributes},
                              std::move(value));
 }
