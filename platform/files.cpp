@@ -1,8 +1,11 @@
+#include <dirent.h>
 #include <tvplatform/files.h>
 #include <tvplatform/text.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdlib>
+#include <memory>
 
 namespace tv {
 namespace {
@@ -35,6 +38,20 @@ bool matches(std::u16string_view name, std::u16string_view pattern) {
   return pattern.find_first_not_of(u'*', p) == pattern.npos;
 }
 
+// What a directory holds. std::filesystem's iterators end the process when memory is short.
+std::vector<std::string> namesIn(const fs::path& directory, std::error_code& error) {
+  std::vector<std::string> names;
+  const std::unique_ptr<DIR, decltype([](DIR* open) { closedir(open); })> open(opendir(directory.c_str()));
+  errno = open ? 0 : errno;
+  while (const dirent* entry = open ? readdir(open.get()) : nullptr) {
+    const std::string_view name = entry->d_name;
+    if (name != "." && name != "..") names.emplace_back(name);
+    errno = 0;
+  }
+  error.assign(errno, std::system_category());
+  return names;
+}
+
 }  // namespace
 
 PathParts splitPath(std::u16string_view path) {
@@ -59,10 +76,8 @@ fs::path toNativePath(std::u16string_view path) {
   const std::u16string name = textOf(exact.filename());
   fs::path found;
   const fs::path directory = exact.has_parent_path() ? exact.parent_path() : fs::path(".");
-  for (fs::directory_iterator entry(directory, error), end; !error && entry != end; entry.increment(error)) {
-    const fs::path candidate = entry->path().filename();
-    if (equalNoCase(textOf(candidate), name) && (found.empty() || candidate < found)) found = candidate;
-  }
+  for (const std::string& candidate : namesIn(directory, error))
+    if (equalNoCase(fromUtf8(candidate), name) && (found.empty() || candidate < found.native())) found = candidate;
   return found.empty() ? exact : exact.parent_path() / found;
 }
 
@@ -84,10 +99,13 @@ bool isDirectory(std::u16string_view path) {
 
 std::vector<std::u16string> listDirectory(std::u16string_view directory, std::u16string_view pattern) {
   std::vector<std::u16string> names;
-  for (const fs::directory_entry& entry : fs::directory_iterator(toNativePath(directory))) {
-    std::u16string name = textOf(entry.path().filename());
+  const fs::path path = toNativePath(directory);
+  std::error_code error;
+  for (const std::string& entry : namesIn(path, error)) {
+    std::u16string name = fromUtf8(entry);
     if (matches(name, pattern)) names.push_back(std::move(name));
   }
+  if (error) throw fs::filesystem_error("This directory can't be read", path, error);
   std::ranges::sort(names);
   std::ranges::stable_sort(names, LessNoCase());
   return names;
