@@ -2,13 +2,17 @@
 
 #include <tvplatform/text.h>
 
+#include <algorithm>
 #include <atomic>
+#include <deque>
 
 #include "odbc/parameter.h"
 #include "odbc/statement.h"
 
 namespace tv::odbc {
 namespace {
+
+constexpr std::size_t valuesAtOnce = 200;
 
 // Several queries may have theirs at the same time.
 std::int64_t reserve(std::size_t count) {
@@ -24,11 +28,19 @@ StoredValues::StoredValues(std::shared_ptr<Source> source, std::span<const Owned
   create.prepare(u"CREATE TABLE IF NOT EXISTS temp.tvdb_odbc_values (id INTEGER PRIMARY KEY, value)");
   create.execute();
   std::int64_t id = first_;
-  for (const Owned<DbValue>& value : values) {
+  while (!values.empty()) {
+    const auto block = values.first(std::min(values.size(), valuesAtOnce));
+    values = values.subspan(block.size());
+    std::u16string text = u"INSERT INTO temp.tvdb_odbc_values VALUES ";
     Statement insert(source_);
-    insert.prepare(u"INSERT INTO temp.tvdb_odbc_values VALUES (" + toText(id++) + u", ?)");
-    Parameter parameter(*source_, *value);
-    parameter.bind(insert, 1);
+    std::deque<Parameter> parameters;
+    for (const Owned<DbValue>& value : block) {
+      text += (parameters.empty() ? u"(" : u", (") + toText(id++) + u", ?)";
+      parameters.emplace_back(*source_, *value);
+    }
+    insert.prepare(text);
+    SQLUSMALLINT ordinal = 0;
+    for (Parameter& parameter : parameters) parameter.bind(insert, ++ordinal);
     insert.execute();
   }
 }
@@ -42,9 +54,12 @@ StoredValues::~StoredValues() {
   }
 }
 
-std::u16string StoredValues::reference(std::size_t number) const {
-  return u"(SELECT +value FROM temp.tvdb_odbc_values WHERE id = " + toText(first_ + static_cast<std::int64_t>(number)) +
-         u")";
+// The sign makes the value one without a type, which is compared as that of the other side.
+std::u16string StoredValues::reference(std::size_t first, std::size_t count) const {
+  const std::int64_t id = first_ + static_cast<std::int64_t>(first);
+  std::u16string query = u"SELECT +value FROM temp.tvdb_odbc_values WHERE id ";
+  if (count == 1) return u"(" + query + u"= " + toText(id) + u")";
+  return query + u"BETWEEN " + toText(id) + u" AND " + toText(id + static_cast<std::int64_t>(count) - 1);
 }
 
 }  // namespace tv::odbc

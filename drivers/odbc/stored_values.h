@@ -18,8 +18,8 @@ class StoredValues {
   StoredValues(const StoredValues&) = delete;
   StoredValues& operator=(const StoredValues&) = delete;
 
-  // What stands for a value in a statement, by its number from 0.
-  std::u16string reference(std::size_t number) const;
+  // What stands for a value in a statement, by its number from 0, or for several behind IN.
+  std::u16string reference(std::size_t first, std::size_t count) const;
 
  private:
   const std::shared_ptr<Source> source_;

@@ -41,4 +41,7 @@ void describeType(Record& record, const SourceType& type) {
 }
 
 bool isDateOrTime(std::uint32_t valueType);
+inline bool isWholeNumber(std::uint32_t valueType) {
+  return valueType <= QEInt32uValue || valueType == QEInt64sValue || valueType == QEInt64uValue;
+}
 }  // namespace tv::odbc

@@ -87,30 +87,26 @@ std::u16string ComparisonWriter::compare(const FieldTest& test, const DbValue& v
 
 std::u16string ComparisonWriter::isAmong(const FieldTest& test, const std::vector<const DbValue*>& values) {
   std::vector<std::u16string> conditions;
-  std::u16string plainOnes;
-  std::size_t plainCount = 0;
+  std::vector<Owned<DbValue>> plainOnes;
   std::vector<DbDateTime> dates, times;
   std::vector<Interval> intervals;
-  const auto addPlain = [&](const DbValue& value) {
-    if (plainCount++) plainOnes += u", ";
-    plainOnes += expressions_.value(value);
-  };
   for (const DbValue* value : values) {
     if (const DbDateTime* date = dateTextIn(test, *value)) {
       (formOf(test, *date) == QETimeValue ? times : dates).push_back(*date);
     } else if (auto interval = intervalAround(test, *value)) {
       intervals.push_back(std::move(*interval));
     } else {
-      addPlain(*comparable(test.field, *value));
+      plainOnes.push_back(comparable(test.field, *value));
       // In a column without a type, 5 isn't '5' but is read so.
       const bool mayBeNumber = dialect_.hasLooseTypes && resultTypeOf(test.field) == QEStringValue && !forDisplay_;
-      if (const auto number = mayBeNumber ? numberIn(*value) : std::nullopt) addPlain(**number);
+      if (auto number = mayBeNumber ? numberIn(*value) : std::nullopt) plainOnes.push_back(std::move(*number));
     }
   }
-  if (plainCount == 1) {
-    conditions.push_back(compared(test.operand, test.isNegated ? u"<>" : u"=", plainOnes));
-  } else if (plainCount) {
-    conditions.push_back(compared(test.operand, test.isNegated ? u"NOT IN" : u"IN", inParentheses(plainOnes)));
+  if (plainOnes.size() == 1) {
+    conditions.push_back(compared(test.operand, test.isNegated ? u"<>" : u"=", expressions_.value(*plainOnes[0])));
+  } else if (!plainOnes.empty()) {
+    const std::u16string list = inParentheses(expressions_.values(pointersTo(plainOnes)));
+    conditions.push_back(compared(test.operand, test.isNegated ? u"NOT IN" : u"IN", list));
   }
   for (const auto& [form, items] : {std::pair(QEDatetimeValue, &dates), std::pair(QETimeValue, &times)}) {
     if (items->empty()) continue;

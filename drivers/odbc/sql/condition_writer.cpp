@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <map>
 #include <span>
 
 #include "driverkit/driver.h"
@@ -29,6 +30,9 @@ struct Calculation {
 };
 constexpr Calculation calculations[] = {{256, u" + "}, {512, u" - "}, {1024, u" * "}, {2048, u" / "}};
 
+// From here on conditions are put together where they can be.
+constexpr std::size_t manyConditions = 100;
+
 [[noreturn]] void fail(std::u16string text) { throw DriverError(DbErr_InvalidArgument, std::move(text)); }
 
 }  // namespace
@@ -40,9 +44,12 @@ std::u16string ConditionWriter::criteria(const DbRangeInfoNode& node) {
     return node.condition ? condition(*node.condition) : std::u16string();
   }
   const bool isOr = node.nodeType == DbRangeNode_Or;
+  std::vector<const DbRangeInfoNode*> children;
+  for (const DbRangeInfoNode* child : std::span(node.children, node.children ? node.childCount : 0))
+    if (child) children.push_back(child);
   std::vector<std::u16string> conditions;
-  for (const DbRangeInfoNode* child : std::span(node.children, node.children ? node.childCount : 0)) {
-    if (!child) continue;
+  if (children.size() > manyConditions) conditions = takeEqualities(children, isOr);
+  for (const DbRangeInfoNode* child : children) {
     std::u16string text = criteria(*child);
     const bool isOther = child->nodeType == (isOr ? DbRangeNode_And : DbRangeNode_Or);
     if (text.empty() && !isOr) continue;
@@ -50,6 +57,32 @@ std::u16string ConditionWriter::criteria(const DbRangeInfoNode& node) {
   }
   if (isOr && conditions.empty()) return std::u16string(never);
   return conditions.empty() ? std::u16string() : combined(std::move(conditions), isOr);
+}
+
+// Removes those that compare one field with many values, for which a list is far quicker.
+std::vector<std::u16string> ConditionWriter::takeEqualities(std::vector<const DbRangeInfoNode*>& nodes, bool isOr) {
+  struct Equalities {
+    const DbFieldInfo* field;
+    std::vector<const DbValue*> values;
+  };
+  std::map<std::u16string, Equalities> byField;
+  std::erase_if(nodes, [&](const DbRangeInfoNode* node) {
+    const bool isCondition = node->nodeType != DbRangeNode_And && node->nodeType != DbRangeNode_Or && node->condition;
+    if (!isCondition) return false;
+    const DbRangeCondition& condition = *node->condition;
+    const DbValue* value = condition.value;
+    const bool isEquality = condition.field && condition.rangeOperator == (isOr ? equal : equal + 1) && value &&
+                            value->valueKind == DbValueKind_Single && value->data;
+    if (!isEquality) return false;
+    Equalities& found = byField[expressions_.operand(*condition.field)];
+    found.field = condition.field;
+    found.values.push_back(value);
+    return true;
+  });
+  std::vector<std::u16string> conditions;
+  for (const auto& [operand, found] : byField)
+    conditions.push_back(comparisons_.isAmong({*found.field, operand, equal, !isOr}, found.values));
+  return conditions;
 }
 
 std::u16string ConditionWriter::condition(const DbRangeCondition& condition) {

@@ -14,6 +14,7 @@ class ConditionWriter {
   std::u16string links(const DbLinkTreeNode& node);
 
  private:
+  std::vector<std::u16string> takeEqualities(std::vector<const DbRangeInfoNode*>& nodes, bool isOr);
   std::u16string condition(const DbRangeCondition& condition);
   std::u16string test(const FieldTest& test, const DbValue& value);
   std::u16string testList(const FieldTest& test, const DbValueList& list);

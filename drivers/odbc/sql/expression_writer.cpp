@@ -110,9 +110,29 @@ std::u16string ExpressionWriter::value(const DbValue& value) {
     if (forDisplay_) return u"{?" + name + u"}";
     fail(u"The parameter " + name + u" has no value. Give it one and run the query again.");
   }
-  if (forDisplay_) return writeLiteral(dialect_, value, value.valueType, true);
+  if (isLiteral(value)) return writeLiteral(dialect_, value, value.valueType, true);
   values_.emplace_back(&value);
-  return parameterText_ ? parameterText_(values_.size() - 1) : u"?";
+  return parameterText_ ? parameterText_(values_.size() - 1, 1) : u"?";
+}
+
+std::u16string ExpressionWriter::values(std::span<const DbValue* const> values) {
+  std::u16string list;
+  const auto add = [&](std::u16string_view text) { list.append(list.empty() ? u"" : u", ").append(text); };
+  if (std::ranges::all_of(values, [&](const DbValue* value) { return isLiteral(*value); })) {
+    for (const DbValue* value : values) add(this->value(*value));
+    return list;
+  }
+  for (const DbValue* value : values) {
+    values_.emplace_back(value);
+    if (!parameterText_) add(u"?");
+  }
+  return parameterText_ ? parameterText_(values_.size() - values.size(), values.size()) : list;
+}
+
+// Where each parameter costs a query of its own (see StoredValues), whole numbers are quicker without.
+bool ExpressionWriter::isLiteral(const DbValue& value) const {
+  return forDisplay_ || (dialect_.hasLooseTypes && value.valueKind == DbValueKind_Single && value.data &&
+                         isWholeNumber(value.valueType));
 }
 
 const DbValue* ExpressionWriter::valueOf(const DbParameterInfo& parameter) const {

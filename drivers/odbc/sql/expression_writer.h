@@ -3,6 +3,7 @@
 #include <tvqe/driver_query.h>
 
 #include <functional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -19,8 +20,9 @@ const DbFieldInfo* fieldIn(const DbValue* value);
 // The type of a field's values in the result. The engine describes a summary by what it summarizes.
 std::uint32_t resultTypeOf(const DbFieldInfo& field);
 
-// What stands for a parameter, by its number from 0. A question mark when empty.
-using ParameterText = std::function<std::u16string(std::size_t number)>;
+// What stands for some parameters in a row, the first of them given by its number from 0. Several are a list, which
+// stands behind IN. Question marks when empty.
+using ParameterText = std::function<std::u16string(std::size_t first, std::size_t count)>;
 
 // Fields and values of one query. Values are collected in the order of writing, so that each text must be
 // written where it comes in the statement.
@@ -42,12 +44,16 @@ class ExpressionWriter {
   // are texts of many forms, one of these forms.
   std::u16string key(const DbFieldInfo& field);
   std::u16string value(const DbValue& value);
+  // The inside of a list of single values.
+  std::u16string values(std::span<const DbValue* const> values);
   // Null when nobody gave it one.
   const DbValue* valueOf(const DbParameterInfo& parameter) const;
 
   std::vector<Owned<DbValue>> takeValues() { return std::move(values_); }
 
  private:
+  bool isLiteral(const DbValue& value) const;
+
   const Dialect& dialect_;
   const DbQueryDefinition& query_;
   const bool forDisplay_;

@@ -274,6 +274,22 @@ TEST(SqlWriter, NamesOnlyName) {
   EXPECT_EQ(quoteIdentifier(plain, u"A_1"), u"A_1");
 }
 
+TEST(SqlWriter, ManyEqualitiesBecomeAList) {
+  QueryDefinition query;
+  const auto n = field(query.addTable(u"t"), u"n", QEStringValue);
+  std::vector<Criteria> conditions;
+  std::string marks, values;
+  for (int i = 0; i < 200; ++i) {
+    conditions.push_back(criterion(n, equal, text(u"a")));
+    marks += i ? ", ?" : "?";
+    values += " | 'a'";
+  }
+  conditions.push_back(criterion(n, null));
+  query.where(combine(DbRangeNode_Or, std::move(conditions)));
+  EXPECT_EQ(sqlOf(standard(), query),
+            "SELECT 1\nFROM \"t\"\nWHERE \"t\".\"n\" IN (" + marks + ") OR \"t\".\"n\" IS NULL" + values);
+}
+
 TEST(SqlWriter, Literals) {
   const Owned<DbValue> nothing;
   const std::uint64_t large = UINT64_MAX;
