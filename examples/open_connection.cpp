@@ -16,12 +16,11 @@ int main(int count, char** arguments) {
   }
   tv::ComPtr<IQEConnection> connection;
   session->CreateConnection(connection.put());
-  connection->put_DatabaseDLL(tv::Bstr(u"odbc").get());
   connection->put_ConnectionString(tv::Bstr(tv::fromUtf8(arguments[1])).get());
 
   tv::Bstr text;
   if (FAILED(connection->Open(QEOpenConnection_Default))) {
-    // The driver's own words come first, then those of the source.
+    // The engine's or the driver's own words come first, then those of the source.
     std::cerr << "The connection can't be opened.\n";
     tv::ComPtr<IQEErrors> errors;
     session->get_Errors(errors.put());

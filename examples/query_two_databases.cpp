@@ -1,6 +1,6 @@
 // query_two_databases ORDERS STOCK: prints what still has to be delivered to whom, and where it lies. Orders and
 // stock are in two databases, those of orders.sql and stock.sql; each is given by its connection string, such as
-// "Data File=orders.db" or "DSN=sales;UserID=me".
+// "Data File=orders.db" or "Database DLL=odbc;DSN=sales".
 
 #include <tvplatform/classes.h>
 #include <tvplatform/error_info.h>
@@ -27,7 +27,6 @@ void check(HRESULT result) {
 ComPtr<IQEConnection> connect(const ComPtr<IQESession>& session, const char* connectionString) {
   ComPtr<IQEConnection> connection;
   check(session->CreateConnection(connection.put()));
-  check(connection->put_DatabaseDLL(Bstr(u"odbc").get()));
   check(connection->put_ConnectionString(Bstr(fromUtf8(connectionString)).get()));
   check(connection->Open(QEOpenConnection_Default));
   return connection;

@@ -45,6 +45,7 @@ bool Connection::logon(const DbLogonInfo& logon, bool, std::u16string_view curre
   } catch (const DriverError& error) {
     std::vector<std::u16string> details;
     for (const std::u16string& text : error.texts()) details.push_back(target.withoutPassword(text));
+    if (std::u16string text = target.missingSource(); !text.empty()) details.insert(details.begin(), std::move(text));
     const std::u16string source = target.sourceName().empty() ? u"" : u" to " + target.sourceName();
     throw DriverError(error.status(), u"The logon" + source + u" failed.", details);
   }
@@ -75,7 +76,7 @@ std::vector<Owned<DbTableInfo>> Connection::fetchTableList(const DbFetchTableOpt
 std::optional<Owned<DbTableInfo>> Connection::fetchTableInfo(std::u16string_view name,
                                                              const DbFetchTableInfoOptions& options) {
   auto table = catalogue_->findTable(name, options.value);
-  if (!table) throw DriverError(queryFailed, u"The data source has no table " + std::u16string(name) + u".");
+  if (!table) throw DriverError(DbErr_NoSuchTable, u"The data source has no table " + std::u16string(name) + u".");
   return table;
 }
 
@@ -133,7 +134,9 @@ std::unique_ptr<DriverRowset> Connection::executeQuery(const DriverQuery& query)
   if (options.maximumRecords) statement->trySetAttribute(SQL_ATTR_MAX_ROWS, options.maximumRecords);
   if (!sql.parameters.empty() && source_->hasLooseTypes()) {
     options.values = std::make_shared<StoredValues>(source_, sql.parameters);
-    const auto reference = [&](std::size_t number) { return options.values->reference(number); };
+    const auto reference = [&](std::size_t first, std::size_t count) {
+      return options.values->reference(first, count);
+    };
     sql = {writeQuery(dialect_, *query.definition, query.options, reference).text, {}};
   }
   if (hasDefinition) {

@@ -262,6 +262,16 @@ std::u16string Logon::connectionString() const {
   return start + rest;
 }
 
+std::u16string Logon::missingSource() const {
+  if (keywords_.contains(u"DRIVER") || keywords_.contains(u"DSN")) return {};
+  std::u16string text = u"The logon names no data source by DSN, DRIVER or Data File";
+  // What looks like a name may be the rest of a password.
+  if (!keywords_.contains(u"PWD"))
+    for (const auto& [name, value] : keywords_)
+      text += (&name == &keywords_.begin()->first ? u", only " : u", ") + name;
+  return text + u'.';
+}
+
 std::u16string Logon::withoutPassword(std::u16string text) const {
   const std::u16string password = value(u"PWD");
   if (password.empty()) return text;

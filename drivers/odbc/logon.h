@@ -20,6 +20,8 @@ class Logon {
   std::u16string connectionString() const;
   // The data file or data source, for people.
   const std::u16string& sourceName() const { return sourceName_; }
+  // What is said of a logon that leads nowhere; empty for others.
+  std::u16string missingSource() const;
   std::u16string withoutPassword(std::u16string text) const;
 
   // Whether both lead to the same place and, if asked for, as the same user.

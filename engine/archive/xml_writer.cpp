@@ -8,7 +8,6 @@
 namespace tv {
 namespace {
 
-constexpr std::u16string_view lineEnd = u"\r\n";
 constexpr std::u16string_view sectionBegin = u"<![CDATA[";
 constexpr std::u16string_view sectionEnd = u"]]>";
 constexpr std::size_t pendingLimit = 32'768;

@@ -5,7 +5,10 @@
 
 #include <algorithm>
 
+#include "core/collection.h"
+#include "core/password_names.h"
 #include "core/running_call.h"
+#include "core/texts.h"
 #include "driver/search_path.h"
 #include "driverkit/properties.h"
 #include "session/capabilities.h"
@@ -106,10 +109,30 @@ void DriverSource::choose(std::uint32_t capabilityCode, const std::function<DbEr
 DbDll& DriverSource::driver() const {
   if (dbDll_) return *dbDll_;
   const std::u16string file = connection_.logonProperties().getStringValueById(dataFileProperty);
-  if (file.empty()) throw QEException(QE_E_NO_DATABASE_DLL, message::noDatabaseDll);
+  if (file.empty()) refuseWithoutDriver();
   std::error_code error;
   const bool exists = std::filesystem::exists(toNativePath(file, connection_.currentDirectory()), error);
   throw QEException(QE_E_NO_DATABASE_DLL, exists ? message::unknownDataFile : message::noSuchDataFile, file);
+}
+
+// A misspelt keyword shows among the properties that are there.
+void DriverSource::refuseWithoutDriver() const {
+  std::u16string names;
+  for (const auto& property : itemsOf<IQEProperty>(&connection_.logonProperties())) {
+    const std::u16string name = ask(property.get(), &IQEProperty::get_Name);
+    // What follows a password may be the rest of it.
+    if (isPasswordName(name)) break;
+    names += (names.empty() ? u"'" : u", '") + name + u"'";
+  }
+  if (names.empty()) throw QEException(QE_E_NO_DATABASE_DLL, message::noDatabaseDll);
+  Owned<DbErrorInfo> details;
+  std::u16string text = connection_.loadMessageString(message::unknownLogonProperties);
+  SubstituteMessageArguments(text, {names});
+  setText(details->message, text);
+  Owned<DbErrorInfo> error;
+  setText(error->message, connection_.loadMessageString(message::noDatabaseDll));
+  error->next = details.release();
+  throw QEException(ReportDriverError(connection_.session(), DbErr_DllNotLoaded, error));
 }
 
 // ---- What it is ----

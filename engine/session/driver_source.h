@@ -65,7 +65,8 @@ class DriverSource final : public DataSource {
   void find();
   // The one among those with the capability that scores highest.
   void choose(std::uint32_t capabilityCode, const std::function<DbErr(DbDll&, std::uint32_t&)>& score);
-  DbDll& driver() const;      // throws without one
+  DbDll& driver() const;  // throws without one
+  [[noreturn]] void refuseWithoutDriver() const;
   DbDll& openDriver() const;  // throws unless the connection is open
   template <class Operation, class... Arguments>
   bool callIfKnown(Operation operation, Arguments&&... arguments) const;

@@ -96,6 +96,13 @@ struct IQEConnection : IQEBase {
   // What the driver can do.
   virtual HRESULT get_Properties(IQEProperties** properties) = 0;
   virtual HRESULT get_PropertiesForQuery(IQEQueryInfo* query, IQEProperties** properties) = 0;
+  // Opens a command text, a table or a rowset of another kind that a driver can attach to.
+  //
+  // A command names its parameters, as in "SELECT * FROM {?table} WHERE name = '{?name}' AND id = {?id}". Their
+  // values are one value or an array: IQEParameterValue objects, which go by the names of their parameters, and plain
+  // values, which the other places take in their order. Texts need quotes in the command; without them they are names,
+  // where names can stand, or numbers. A text that could change the command is refused (E_INVALIDARG). A list stands
+  // without quotes: "WHERE id IN {?ids}".
   virtual HRESULT OpenRowset(VARIANT rowsetInfo, QEOpenRowsetOptionEnum options, VARIANT parameterValues,
                              IQERowset** rowset) = 0;
   virtual HRESULT OpenRowsetWithBindingInfo(VARIANT bindings, BSTR name, VARIANT rowsetInfo,

@@ -6,10 +6,13 @@
 
 struct IQELinkNode;
 
+// What a link does to a query that needs only one of its tables. Unless it is enforced it does nothing: the other
+// table is left out, and no rows are lost or repeated for its sake. So an inner join of customers and orders
+// gives the customers without orders, too, as long as the query has no field of the orders.
 enum QETableJoinEnforcedEnum : std::int32_t {
-  QETableJoinEnforcedNotEnforced = 1,  // a table that no field needs may be left out
-  QETableJoinEnforcedFrom = 2,
-  QETableJoinEnforcedTo = 4,
+  QETableJoinEnforcedNotEnforced = 1,
+  QETableJoinEnforcedFrom = 2,  // a query with the table of the "from" field joins the other one
+  QETableJoinEnforcedTo = 4,    // the same with that of the "to" field
   QETableJoinEnforcedBoth = 8,
 };
 

@@ -113,6 +113,10 @@ TEST_F(DriverLogon, FailuresNameTheSourceAndTheReason) {
   EXPECT_NE(texts().find("connect failed"), std::string::npos) << texts();
   EXPECT_FALSE(std::filesystem::exists(directory_.path() / "missing.db"));
 
+  const ConnectionStringPair misspelt{u"Data Fle", u"test.db"};
+  EXPECT_NE(open(*logonWith({&misspelt, 1})).status, DbErr_NoError);
+  EXPECT_NE(texts().find("only Data Fle."), std::string::npos) << texts();
+
   std::ofstream(directory_.path() / "letter.txt") << std::string(2000, 'x');
   const ConnectionStringPair letter{u"Data File", u"letter.txt"};
   const Opened opened = open(*logonWith({&letter, 1}));
