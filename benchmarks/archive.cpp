@@ -1,13 +1,16 @@
 #include <benchmark/benchmark.h>
 #include <zlib.h>
 
-#include <string>
+#include <algorithm>
+#include <cstring>
+#include <memory>
+#include <string_view>
 
 #include "archive/layers.h"
 #include "archive/tslv_archive.h"
 
-// 100,000 records of 8 values: the archive beside the bare values in a string, and the compressed
-// archive beside zlib alone on the same bytes.
+// 100,000 records of 8 values: the archive beside the bare values, with texts as UTF-8, in memory that is there
+// already; and the compressed archive, with all that goes before, beside zlib alone on the same bytes.
 namespace {
 
 using namespace tv;
@@ -43,17 +46,27 @@ std::vector<std::byte> archiveBytes() {
 }
 
 void writePlain(benchmark::State& state) {
+  constexpr std::size_t mostPerRecord = 100;
+  const auto target = std::make_unique<char[]>(recordCount * mostPerRecord);
   std::size_t size = 0;
   for (auto _ : state) {
-    std::string target;
-    const auto append = [&](const auto& value) { target.append(reinterpret_cast<const char*>(&value), sizeof value); };
+    char* end = target.get();
+    const auto append = [&](const auto& value) {
+      std::memcpy(end, &value, sizeof value);
+      end += sizeof value;
+    };
+    const auto appendText = [&](std::u16string_view text) {
+      append(static_cast<std::uint32_t>(text.size()));
+      end = std::transform(text.begin(), text.end(), end, [](char16_t c) { return static_cast<char>(c); });
+    };
     for (int i = 0; i < recordCount; ++i) {
       for (int value = 0; value < 4; ++value) append(i + value);
       for (int value = 0; value < 2; ++value) append(i / 7.0);
-      for (int value = 0; value < 2; ++value) target.append("a text of a common length");
+      for (int value = 0; value < 2; ++value) appendText(u"a text of a common length");
     }
-    size = target.size();
-    benchmark::DoNotOptimize(target.data());
+    size = static_cast<std::size_t>(end - target.get());
+    benchmark::DoNotOptimize(target.get());
+    benchmark::ClobberMemory();
   }
   state.SetBytesProcessed(static_cast<std::int64_t>(state.iterations() * size));
 }

@@ -45,16 +45,21 @@ std::u16string upToZero(std::span<const std::byte> bytes) {
 
 // ---- Writing ----
 
+void TslvWriter::flush() {
+  target_.append({buffer_.get(), used_});
+  used_ = 0;
+}
+
 void TslvWriter::append(std::span<const std::byte> bytes) {
-  if (mask_ == std::byte{}) return target_.append(bytes);
-  std::array<std::byte, 4096> masked;
   while (!bytes.empty()) {
-    const std::size_t count = std::min(bytes.size(), masked.size());
-    std::transform(bytes.begin(), bytes.begin() + static_cast<std::ptrdiff_t>(count), masked.begin(),
+    if (used_ == bufferSize) flush();
+    const std::size_t count = std::min(bytes.size(), bufferSize - used_);
+    std::transform(bytes.begin(), bytes.begin() + static_cast<std::ptrdiff_t>(count), buffer_.get() + used_,
                    [mask = mask_](std::byte byte) { return byte ^ mask; });
-    target_.append(std::span(masked).first(count));
+    used_ += count;
     bytes = bytes.subspan(count);
   }
+  if (records_.empty()) flush();
 }
 
 void TslvWriter::beginRecord(const PersistTag& tag, std::uint32_t saveId, std::uint16_t version) {
@@ -64,9 +69,9 @@ void TslvWriter::beginRecord(const PersistTag& tag, std::uint32_t saveId, std::u
   write(header);
   if (header & tagFollows) write(tag.id);
   if (header & hasVersion) write(version);
-  target_.append(bigEndian(placeholder));
+  write(placeholder);
   mask_ ^= maskOf(tag.id);
-  records_.push_back({target_.size(), maskOf(tag.id)});
+  records_.push_back({size(), maskOf(tag.id)});
   write(saveId);
 }
 
@@ -75,11 +80,14 @@ void TslvWriter::endRecord() {
   const OpenRecord record = records_.back();
   records_.pop_back();
   mask_ ^= record.mask;
-  const std::uint64_t length = target_.size() - record.valuesBegin;
+  const std::uint64_t length = size() - record.valuesBegin;
   if (length > std::numeric_limits<std::uint32_t>::max()) throw QEException(E_OUTOFMEMORY);
   auto bytes = bigEndian(static_cast<std::uint32_t>(length));
   applyMask(bytes, mask_);
-  target_.overwrite(record.valuesBegin - bytes.size(), bytes);
+  const std::uint64_t position = record.valuesBegin - bytes.size();
+  if (position < target_.size() || records_.empty()) flush();
+  if (position < target_.size()) target_.overwrite(position, bytes);
+  else std::ranges::copy(bytes, buffer_.get() + (position - target_.size()));
 }
 
 void TslvWriter::writeBytes(std::u16string_view, std::span<const std::byte> bytes) {
@@ -91,6 +99,22 @@ void TslvWriter::writeBytes(std::u16string_view, std::span<const std::byte> byte
 void TslvWriter::writeDouble(std::u16string_view, double value) { write(std::bit_cast<std::uint64_t>(value)); }
 
 void TslvWriter::writeString(std::u16string_view name, std::u16string_view value) {
+  // Most texts are ASCII. Whether this one is shows while it is copied.
+  constexpr std::size_t lengthSize = sizeof(std::uint32_t);
+  if (value.size() < bufferSize - used_ - std::min(lengthSize, bufferSize - used_)) {
+    std::byte* const target = buffer_.get() + used_ + lengthSize;
+    char16_t all = 0;
+    for (std::size_t i = 0; i < value.size(); ++i) {
+      all |= value[i];
+      target[i] = static_cast<std::byte>(value[i]) ^ mask_;
+    }
+    target[value.size()] = mask_;
+    if (all < 0x80 && !records_.empty()) {
+      write(static_cast<std::uint32_t>(value.size() + 1));
+      used_ += value.size() + 1;
+      return;
+    }
+  }
   const std::string text = toUtf8(value);
   writeBytes(name, std::as_bytes(std::span(text.c_str(), text.size() + 1)));
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+
 #include "archive/record_archive.h"
 #include "archive/spool.h"
 
@@ -37,13 +39,24 @@ class TslvWriter final : public RecordWriter {
     std::byte mask;
   };
 
+  // Values are small and many: they are put together here, and go to the target in large pieces. What stands outside
+  // of all records goes there at once.
+  static constexpr std::size_t bufferSize = 65'536;
+
+  std::uint64_t size() const { return target_.size() + used_; }
   void append(std::span<const std::byte> bytes);
+  void flush();
   template <class Integer>
   void write(Integer value) {
-    append(bigEndian(value));
+    const auto bytes = bigEndian(value);
+    if (bufferSize - used_ < bytes.size()) flush();
+    for (const std::byte byte : bytes) buffer_[used_++] = byte ^ mask_;
+    if (records_.empty()) flush();
   }
 
   Spool& target_;
+  const std::unique_ptr<std::byte[]> buffer_ = std::make_unique_for_overwrite<std::byte[]>(bufferSize);
+  std::size_t used_ = 0;
   std::vector<OpenRecord> records_;
   std::byte mask_{};
 };
