@@ -234,6 +234,7 @@ void Logon::useDataFile(const std::filesystem::path& path) {
 void Logon::suitDriver() {
   const std::u16string dsn = value(u"DSN");
   const std::u16string driver = dsn.empty() ? value(u"DRIVER") : setting("odbc.ini", dsn, u"Driver");
+  if (driver.empty()) return;
   std::u16string library = toLower(setting("odbcinst.ini", driver, u"Driver"));
   if (library.empty()) library = toLower(driver);
 

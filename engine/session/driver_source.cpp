@@ -127,7 +127,7 @@ void DriverSource::refuseWithoutDriver() const {
   if (names.empty()) throw QEException(QE_E_NO_DATABASE_DLL, message::noDatabaseDll);
   Owned<DbErrorInfo> details;
   std::u16string text = connection_.loadMessageString(message::unknownLogonProperties);
-  SubstituteMessageArguments(text, {names});
+  SubstituteMessageArguments(text, {&names, 1});
   setText(details->message, text);
   Owned<DbErrorInfo> error;
   setText(error->message, connection_.loadMessageString(message::noDatabaseDll));

@@ -206,7 +206,8 @@ TEST_F(Connection, UnknownKeywordIsNamed) {
   logonString(other.get(), u"Data Fle=orders.db;PWD=se;cret=x");
   EXPECT_EQ(other->Open(QEOpenConnection_Default), QE_E_NO_DATABASE_DLL);
   EXPECT_EQ(errorText(), u"No database DLL has been specified.");
-  const auto details = findItem<IQEError>(ask(session.get(), &IQESession::get_Errors).get(), 1);
+  ComPtr<IQEError> details;
+  ask(session.get(), &IQESession::get_Errors)->get_Item(1, details.put());
   const std::u16string text = ask(details.get(), &IQEError::get_ErrorMessage);
   EXPECT_NE(text.find(u"'Data Fle'"), text.npos);
   EXPECT_EQ(text.find(u"cret"), text.npos);
