@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "core/connection_properties.h"
 #include "session/capabilities.h"
 
 namespace tv {
@@ -17,37 +18,37 @@ struct ViewCapability {
 };
 
 constexpr ViewCapability viewCapabilities[] = {
-    {216, Rule::no},            // Can Connect Async
-    {143, Rule::no},            // Can Open Data Files
-    {238, Rule::no},            // Can Attach To Rowsets
-    {144, Rule::no},            // Can Use Connection Strings
-    {250, Rule::yes},           // Can Show Sql Query
-    {262, Rule::yes},           // Links Are Read Only
-    {264, Rule::yes},           // Tables Are Table Joined
-    {266, Rule::no},            // External Indexes Are Supported
-    {134, Rule::sorting},       // Can Push Down Sorting
-    {135, Rule::grouping},      // Can Push Down Grouping
-    {136, Rule::selection},     // Can Push Down Selection
-    {137, Rule::selection},     // Can Push Down Select Is Null
-    {138, Rule::orSelections},  // Can Push Down Or Selections
-    {139, Rule::aggregation},   // Can Push Down Aggregation
-    {140, Rule::no},            // Expressions Supported
-    {141, Rule::distinct},      // Can Do Select Distinct
-    {142, Rule::selection},     // Can Execute Asynchronously
-    {145, Rule::no},            // Can Scroll Rowsets
-    {146, Rule::no},            // Can Use Bookmarks
-    {147, Rule::everyBit},      // Supported Join Types
-    {176, Rule::everyBit},      // Supported Link Types
-    {236, Rule::asSource},      // Fetch Values Sequentially
-    {248, Rule::no},            // Can Execute Command
-    {277, Rule::yes},           // Can Verify Lightly
-    {252, Rule::no},            // Apply Inner Joins First
-    {268, Rule::no},            // Sort Links By Join Type
-    {270, Rule::no},            // Sort Links By Level
-    {273, Rule::no},            // Avoid Cyclic Smart Links
-    {275, Rule::no},            // Avoid Many To One Smart Links
-    {1013, Rule::no},           // Can Handle Parameterized Command
-    {1019, Rule::no},           // Can Support External Joins
+    {capability::canConnectAsync, Rule::no},
+    {capability::canOpenDataFiles, Rule::no},
+    {capability::canAttachToRowsets, Rule::no},
+    {capability::canUseConnectionStrings, Rule::no},
+    {capability::canShowSqlQuery, Rule::yes},
+    {capability::linksAreReadOnly, Rule::yes},
+    {capability::tablesAreTableJoined, Rule::yes},
+    {capability::externalIndexesAreSupported, Rule::no},
+    {capability::canPushDownSorting, Rule::sorting},
+    {capability::canPushDownGrouping, Rule::grouping},
+    {capability::canPushDownSelection, Rule::selection},
+    {capability::canPushDownSelectIsNull, Rule::selection},
+    {capability::canPushDownOrSelections, Rule::orSelections},
+    {capability::canPushDownAggregation, Rule::aggregation},
+    {capability::expressionsSupported, Rule::no},
+    {capability::canDoSelectDistinct, Rule::distinct},
+    {capability::canExecuteAsynchronously, Rule::selection},
+    {capability::canScrollRowsets, Rule::no},
+    {capability::canUseBookmarks, Rule::no},
+    {capability::supportedJoinTypes, Rule::everyBit},
+    {capability::supportedLinkTypes, Rule::everyBit},
+    {capability::fetchValuesSequentially, Rule::asSource},
+    {capability::canExecuteCommand, Rule::no},
+    {capability::canVerifyLightly, Rule::yes},
+    {capability::applyInnerJoinsFirst, Rule::no},
+    {capability::sortLinksByJoinType, Rule::no},
+    {capability::sortLinksByLevel, Rule::no},
+    {capability::avoidCyclicSmartLinks, Rule::no},
+    {capability::avoidManyToOneSmartLinks, Rule::no},
+    {capability::canHandleParameterizedCommand, Rule::no},
+    {capability::canSupportExternalJoins, Rule::no},
 };
 
 bool isLinkable(IQETable* table) { return ask(table, &IQETable::get_IsLinkable) == VARIANT_TRUE; }
