@@ -1,5 +1,5 @@
-// Listing all tables of a connection and asking one for its fields, against the driver's calls for the
-// same. The ratio must not grow with the number of tables.
+// Listing all tables of a connection and asking one for its fields, or showing them in an explorer, against the
+// driver's calls for the same. The ratio must not grow with the number of tables.
 
 #include <benchmark/benchmark.h>
 #include <tvplatform/text.h>
@@ -34,6 +34,27 @@ void browse(benchmark::State& state) {
   state.SetItemsProcessed(state.iterations() * state.range(0));
 }
 BENCHMARK(browse)->Arg(1'000)->Arg(10'000)->Unit(benchmark::kMillisecond);
+
+// All tables as nodes of an explorer, the last of which is looked for.
+void explore(benchmark::State& state) {
+  const Connected host(state.range(0));
+  const auto explorer = ask(host.session.get(), &IQESession::get_DatabaseExplorer);
+  const auto tables = ask(host.connection.get(), &IQEConnection::get_Tables);
+  ComPtr<IQEExplorerNode> connection;
+  explorer->FindNode(Variant(host.connection.get()), connection.put());
+  for (auto _ : state) {
+    tables->Refresh();
+    connection->RefreshChildNodes();
+    const auto nodes = ask(connection.get(), &IQEExplorerNode::get_ChildNodes);
+    ComPtr<IQEExplorerNode> last;
+    ComPtr<IQEExplorerNode> found;
+    nodes->get_Item(ask(nodes.get(), &IQEExplorerNodes::get_Count) - 1, last.put());
+    explorer->FindNode(Variant(ask(last.get(), &IQEExplorerNode::get_table).get()), found.put());
+    if (found != last) state.SkipWithError("not found");
+  }
+  state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(explore)->Arg(1'000)->Arg(10'000)->Arg(100'000)->Unit(benchmark::kMillisecond);
 
 void driverAlone(benchmark::State& state) {
   const Connected host(state.range(0));

@@ -183,7 +183,7 @@ constexpr auto owned<DbTableInfo> =
                &DbTableInfo::externalIndexes,
                &DbTableInfo::fileName,
                Bytes{&DbTableInfo::binaryData, &DbTableInfo::binaryDataLength, &DbTableInfo::canFreeBinaryData},
-               List{&DbTableInfo::qualifierCount, &DbTableInfo::secondQualifiers, true},
+               List{&DbTableInfo::qualifierCount, &DbTableInfo::qualifierDescriptions, true},
                Pointer{&DbTableInfo::tableProperties, true}};
 template <>
 constexpr auto owned<DbFetchTableOptions> =

@@ -144,6 +144,12 @@ HRESULT CQEConnection::get_State(QEConnectionStateEnum* state) {
   return result;
 }
 
+void CQEConnection::setState(QEConnectionStateEnum state) {
+  const bool wasOpen = isOpen();
+  state_ = state;
+  if (isOpen() != wasOpen) owner().connectionChanged(*this);
+}
+
 bool CQEConnection::isOpenNow() {
   QEConnectionStateEnum state = QEConnectionClosed;
   get_State(&state);
@@ -166,7 +172,7 @@ HRESULT CQEConnection::Close() {
     isClosing_ = true;  // sinks may close it, too
     fire(&_IQEConnectionEvents::WillDisconnect, this);
     isClosing_ = false;
-    state_ = QEConnectionClosed;
+    setState(QEConnectionClosed);
     const HRESULT result = source_->logOff();
     fire(&_IQEConnectionEvents::Disconnected, this, FAILED(result) ? QEEventStatus_Error : QEEventStatus_Ok);
     return result;

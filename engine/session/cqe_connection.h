@@ -113,10 +113,10 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
 
   // ---- For its source ----
   bool isOpen() const { return state_ == QEConnectionOpen || state_ == QEConnectionOpenDesignOnly; }
-  void setState(QEConnectionStateEnum state) { state_ = state; }
   // For a user who has no right to it.
   void forbidOpening() { isOpeningAllowed_ = false; }
   bool isOpeningAllowed() const { return isOpeningAllowed_; }
+  void setState(QEConnectionStateEnum state);
   void fireWillConnect();
   void fireConnectComplete(QEEventStatusEnum status);
   CQEProperties& logonProperties();

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <map>
 #include <set>
 
 #include "core/cqe_errors.h"
@@ -38,6 +39,11 @@ struct Sessions {
   std::int32_t count = 0;
   // The development environment's object and project, that drivers may ask for.
   std::array<std::atomic<IUnknown*>, 2> hostEnvironment{};
+};
+
+struct DatabaseTypes {
+  std::mutex mutex;
+  std::map<std::pair<std::u16string, std::u16string>, std::u16string> byDriver;  // by language and file name
 };
 
 DbErr answerDriver(std::uint32_t code, std::uint32_t* value) {
@@ -190,10 +196,26 @@ std::vector<std::u16string> CQESession::findDatabaseDlls() {
   return {names.begin(), names.end()};
 }
 
+std::u16string CQESession::databaseTypeOf(const std::u16string& dllName) {
+  auto& types = processWide<DatabaseTypes>();
+  const std::pair key(getLanguageCode(), dllName);
+  {
+    const std::lock_guard guard(types.mutex);
+    if (const auto known = types.byDriver.find(key); known != types.byDriver.end()) return known->second;
+  }
+  std::u16string type;
+  if (createDbDll(dllName)->DbFetchDatabaseType(type) != DbErr_NoError) return {};
+  const std::lock_guard guard(types.mutex);
+  return types.byDriver[key] = type;
+}
+
 HRESULT CQESession::NewDatabaseDllInstalled() {
   for (CQEConnection* connection : connections_)
     if (connection->dbDll()) connection->dbDll()->invalidate();
   RefreshDbDllModules();
+  auto& types = processWide<DatabaseTypes>();
+  const std::lock_guard guard(types.mutex);
+  types.byDriver.clear();
   return S_OK;
 }
 
@@ -226,6 +248,10 @@ void CQESession::addConnection(CQEConnection& connection) {
 }
 
 void CQESession::forgetConnection(CQEConnection* connection) { std::erase(connections_, connection); }
+
+void CQESession::connectionChanged(CQEConnection& connection) {
+  for (std::size_t i = 0; i < watchers_.size(); ++i) watchers_[i]->connectionChanged(connection);
+}
 
 CQEConnection* CQESession::findConnectionObject(IQEConnection* connection) const {
   const auto found = std::ranges::find(connections_, engineObject<CQEConnection>(connection).get());

@@ -22,6 +22,15 @@ class DriverLayerUse {
   ~DriverLayerUse();
 };
 
+// Is told when a connection has opened or closed.
+class ConnectionWatcher {
+ public:
+  virtual void connectionChanged(CQEConnection& connection) = 0;
+
+ protected:
+  ~ConnectionWatcher() = default;
+};
+
 class CQESession : public SessionContext, public EngineObject<IQESession> {
  public:
   CQESession();
@@ -57,13 +66,14 @@ class CQESession : public SessionContext, public EngineObject<IQESession> {
 
   // Defined in semlar_view/.
   HRESULT CreateSemlarViewConnection(BSTR viewId, IQEConnection** connection) override;
+  // Defined in catalogue/.
+  HRESULT get_DatabaseExplorer(IQEExplorer** explorer) override;
 
   // Defined in rowset/.
   HRESULT CreateClientBindingInfo(std::int64_t location, std::int32_t size, BSTR fieldName,
                                   IQEClientBindingInfo** info) override;
 
   // What these make or need is not part of the engine yet.
-  HRESULT get_DatabaseExplorer(IQEExplorer**) override { return report(E_NOTIMPL); }
   HRESULT CreateSessionSaver(IQESessionSaver**) override { return report(E_NOTIMPL); }
   HRESULT CreateSessionLoader(IQESessionLoader**) override { return report(E_NOTIMPL); }
   HRESULT LoadRowset(VARIANT, QESaveFormatEnum, IQERowset**) override { return report(E_NOTIMPL); }
@@ -76,6 +86,8 @@ class CQESession : public SessionContext, public EngineObject<IQESession> {
   std::vector<std::u16string> findDatabaseDlls();
   // Where the host runs: 1 on a client, 2 on a server, 0 when it doesn't say.
   std::int32_t runtimeLocation();
+  // What a driver calls its kind of database; empty when it can't tell. Each is asked once in the process.
+  std::u16string databaseTypeOf(const std::u16string& dllName);
 
   // The session's own object behind an interface; null for another session's connection.
   CQEConnection* findConnectionObject(IQEConnection* connection) const;
@@ -85,6 +97,9 @@ class CQESession : public SessionContext, public EngineObject<IQESession> {
   // One of the session's other connections that the given one can share the source of: the first open one, else the
   // last. Null for none.
   ComPtr<CQEConnection> findMatch(IQEConnection* connection, QEMatchConnectionOptionEnum options);
+  void connectionChanged(CQEConnection& connection);
+  void addWatcher(ConnectionWatcher& watcher) { watchers_.push_back(&watcher); }
+  void removeWatcher(ConnectionWatcher& watcher) { std::erase(watchers_, &watcher); }
   const ComPtr<IQTVEnterpriseSessionManager>& enterpriseSessionManager() const { return enterpriseSessionManager_; }
 
  private:
@@ -94,6 +109,7 @@ class CQESession : public SessionContext, public EngineObject<IQESession> {
 
   const DriverLayerUse driverLayerUse_;
   std::vector<CQEConnection*> connections_;  // not counted: each of them keeps the session
+  std::vector<ConnectionWatcher*> watchers_;  // the same
   ComPtr<CQEProperties> properties_;
   ComPtr<IQTVEnterpriseSessionManager> enterpriseSessionManager_;
 };

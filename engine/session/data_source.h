@@ -60,6 +60,18 @@ class DataSource : public TableSource {
   // Null when all of the connection's properties hold for the query.
   virtual ComPtr<IQEProperties> propertiesFor(IQEQueryInfo&) { return nullptr; }
 
+  // ---- Browsing, below a path of qualifiers such as a catalogue and an owner ----
+  virtual std::vector<Owned<DbNameList>> fetchQualifiers(const DbFetchTableOptions&,
+                                                         std::span<const std::u16string> /*path*/) {
+    return {};
+  }
+  // Those directly there. When it isn't known which qualifiers there are, also those below further ones.
+  virtual std::vector<Owned<DbTableInfo>> fetchTables(const DbFetchTableOptions&,
+                                                      std::span<const std::u16string> /*path*/,
+                                                      bool /*qualifiersAreKnown*/) {
+    return fetchTableList();
+  }
+
   // ---- Parameters of the connection ----
   virtual bool knowsParameters() const { return true; }
   virtual std::vector<ParameterDescription> connectionParameters() = 0;

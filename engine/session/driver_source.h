@@ -38,6 +38,11 @@ class DriverSource final : public DataSource {
 
   void addCapabilities(CQEProperties& properties) override;
 
+  std::vector<Owned<DbNameList>> fetchQualifiers(const DbFetchTableOptions& options,
+                                                 std::span<const std::u16string> path) override;
+  std::vector<Owned<DbTableInfo>> fetchTables(const DbFetchTableOptions& options, std::span<const std::u16string> path,
+                                              bool qualifiersAreKnown) override;
+
   std::vector<ParameterDescription> connectionParameters() override;
   void setConnectionParameterValues(IQEParameterValues* values) override;
 

@@ -33,10 +33,20 @@ void DriverSource::call(Operation operation, Arguments&&... arguments) const {
     throw QEException(ReportDriverError(connection_.session(), DbErr_NotImplemented, nullptr));
 }
 
-std::vector<Owned<DbTableInfo>> DriverSource::fetchTableList() {
-  const Owned<DbFetchTableOptions> everyTable;
+std::vector<Owned<DbTableInfo>> DriverSource::fetchTableList() { return fetchTables({}, {}, false); }
+
+std::vector<Owned<DbNameList>> DriverSource::fetchQualifiers(const DbFetchTableOptions& options,
+                                                             std::span<const std::u16string> path) {
+  std::vector<Owned<DbNameList>> qualifiers;
+  callIfKnown(&DbDll::DbFetchTableQualifiersAsList, &options, path, qualifiers);
+  return qualifiers;
+}
+
+std::vector<Owned<DbTableInfo>> DriverSource::fetchTables(const DbFetchTableOptions& options,
+                                                          std::span<const std::u16string> path,
+                                                          bool qualifiersAreKnown) {
   std::vector<Owned<DbTableInfo>> tables;
-  call(&DbDll::DbFetchTableList, everyTable.get(), nullptr, false, tables);
+  call(&DbDll::DbFetchTableListAsNames, &options, path, qualifiersAreKnown, tables);
   return tables;
 }
 

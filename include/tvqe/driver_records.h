@@ -150,7 +150,7 @@ struct DbTableInfo {
   std::uint8_t* binaryData = nullptr;
   std::uint32_t binaryDataLength = 0;
   std::uint16_t canFreeBinaryData = 1;
-  char16_t** secondQualifiers = nullptr;  // qualifierCount entries, too
+  char16_t** qualifierDescriptions = nullptr;  // qualifierCount entries, too
   std::uint16_t omitCatalog = 0;
   std::uint16_t omitOwner = 0;
   DbPropertyCollection* tableProperties = nullptr;  // always set in a record that is passed on
@@ -158,7 +158,7 @@ struct DbTableInfo {
 static_assert(sizeof(DbTableInfo) == 136 && offsetof(DbTableInfo, qualifiers) == 40 &&
               offsetof(DbTableInfo, alias) == 56 && offsetof(DbTableInfo, isLinkable) == 66 &&
               offsetof(DbTableInfo, externalIndexes) == 72 && offsetof(DbTableInfo, fileName) == 88 &&
-              offsetof(DbTableInfo, canFreeBinaryData) == 108 && offsetof(DbTableInfo, secondQualifiers) == 112 &&
+              offsetof(DbTableInfo, canFreeBinaryData) == 108 && offsetof(DbTableInfo, qualifierDescriptions) == 112 &&
               offsetof(DbTableInfo, omitOwner) == 122 && offsetof(DbTableInfo, tableProperties) == 128);
 
 // Which tables a table list is to hold: one flag for each table type from 1 to 6, patterns with

@@ -70,7 +70,7 @@ Owned<DbTableInfo> fullTable() {
   table->fileName = newText(u"file");
   table->binaryData = new std::uint8_t[3]{1, 2, 3};
   table->binaryDataLength = 3;
-  table->secondQualifiers = texts({u"second catalogue", u"second owner"});
+  table->qualifierDescriptions = texts({u"second catalogue", u"second owner"});
   table->omitCatalog = table->omitOwner = 1;
   Owned<DbPropertyCollection>::destroy(std::exchange(table->tableProperties, oneProperty(u"property")));
   return table;
@@ -83,7 +83,7 @@ TEST(Records, TableIsCopiedWhole) {
   EXPECT_EQ(text(copy->qualifiedName), u"qualified");
   ASSERT_EQ(copy->qualifierCount, 2u);
   EXPECT_EQ(text(copy->qualifiers[1]), u"owner");
-  EXPECT_EQ(text(copy->secondQualifiers[1]), u"second owner");
+  EXPECT_EQ(text(copy->qualifierDescriptions[1]), u"second owner");
   EXPECT_EQ(copy->tableType, 3u);
   EXPECT_EQ(text(copy->alias), u"alias");
   EXPECT_EQ(copy->binaryData[2], 3);
@@ -109,7 +109,7 @@ TEST(Records, OlderTablesGiveOnlyWhatTheyKnow) {
     if (copy->maintainPre9Behaviour) found += '9';
     if (copy->fileName) found += 'f';
     if (copy->binaryData) found += 'b';
-    if (copy->secondQualifiers) found += 'q';
+    if (copy->qualifierDescriptions) found += 'q';
     if (copy->omitCatalog) found += 'c';
     if (copy->omitOwner) found += 'o';
     ASSERT_TRUE(copy->tableProperties);
@@ -172,9 +172,9 @@ TEST(Records, FetchOptionsAndNamesOfOlderSizes) {
 TEST(Records, CountWithoutItsArrayIsZero) {
   Owned<DbTableInfo> table;
   table->qualifierCount = 5;
-  table->secondQualifiers = newList<char16_t>(5);
+  table->qualifierDescriptions = newList<char16_t>(5);
   EXPECT_EQ(Owned(table.get())->qualifierCount, 0u);
-  EXPECT_FALSE(Owned(table.get())->secondQualifiers);
+  EXPECT_FALSE(Owned(table.get())->qualifierDescriptions);
 
   Owned<DbForeignKeyColumns> columns;
   columns->columnCount = 1;

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <set>
 
 #include "scripted_driver/script.h"
 
@@ -28,6 +29,9 @@ Owned<DbTableInfo> describe(const Script::Table& table) {
   setText(info->name, table.name);
   setText(info->qualifiedName, table.name);
   info->tableType = table.type;
+  if (table.path.empty()) return info;
+  info->qualifiers = newList<char16_t>(table.path.size());
+  for (const std::u16string& qualifier : table.path) info->qualifiers[info->qualifierCount++] = newText(qualifier);
   return info;
 }
 
@@ -37,6 +41,16 @@ Owned<DbFieldInfo> describe(const Script::Column& column) {
   info->valueType = column.type;
   info->fieldSize = column.size;
   return info;
+}
+
+std::vector<std::u16string> pathTo(const DbNameList* qualifier) {
+  std::vector<std::u16string> path;
+  for (; qualifier; qualifier = qualifier->parent) path.emplace(path.begin(), textOf(qualifier->name));
+  return path;
+}
+
+bool isBelow(const Script::Table& table, const std::vector<std::u16string>& path) {
+  return table.path.size() >= path.size() && std::equal(path.begin(), path.end(), table.path.begin());
 }
 
 std::vector<Owned<DbFieldInfo>> describeColumns(const Script::Table& table) {
@@ -142,13 +156,21 @@ class Connection final : public DriverConnection {
   std::vector<Owned<DbNameList>> fetchTableQualifiers(const DbFetchTableOptions* options,
                                                       const DbNameList* parent) override {
     if (script().onListing) script().onListing(options, parent);
-    return script().qualifiers;
+    const auto path = pathTo(parent);
+    std::set<std::u16string> names;
+    for (const auto& table : script().tables)
+      if (isBelow(table, path) && table.path.size() > path.size()) names.insert(table.path[path.size()]);
+    auto qualifiers = script().qualifiers;
+    for (const std::u16string& name : names) setText(qualifiers.emplace_back()->name, name);
+    return qualifiers;
   }
   std::vector<Owned<DbTableInfo>> fetchTableList(const DbFetchTableOptions* options, const DbNameList* qualifier,
-                                                 bool) override {
+                                                 bool onlyDirect) override {
     if (script().onListing) script().onListing(options, qualifier);
+    const auto path = pathTo(qualifier);
     std::vector<Owned<DbTableInfo>> tables;
-    for (const auto& table : script().tables) tables.push_back(describe(table));
+    for (const auto& table : script().tables)
+      if (isBelow(table, path) && (!onlyDirect || table.path.size() == path.size())) tables.push_back(describe(table));
     return tables;
   }
   std::optional<Owned<DbTableInfo>> fetchTableInfo(std::u16string_view name, const DbFetchTableInfoOptions&) override {

@@ -31,6 +31,7 @@ struct Script {
     std::vector<tv::Owned<DbParameterInfo>> parameters{};
     std::vector<tv::Owned<DbIndexInfo>> indexes{};
     std::map<std::size_t, tv::DriverError> failures{};  // of reading a row, counted from 0
+    std::vector<std::u16string> path{};                 // its qualifiers, the outermost first
   };
   struct Call {
     std::string entryPoint;
@@ -41,7 +42,7 @@ struct Script {
   // name of a table. Nothing is joined, filtered or sorted.
   std::vector<Table> tables;
   std::vector<tv::Owned<DbForeignKeyInfo>> foreignKeys;
-  std::vector<tv::Owned<DbNameList>> qualifiers;
+  std::vector<tv::Owned<DbNameList>> qualifiers;  // besides those of the tables' paths
   std::vector<tv::Owned<DbParameterInfo>> connectionParameters;
   tv::Owned<DbServerFunctionInfoList> serverFunctions;
   std::map<std::uint32_t, std::uint32_t> info;  // answers of DbGetInfo

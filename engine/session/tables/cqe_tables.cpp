@@ -83,19 +83,33 @@ void CQETables::fetchAll() {
   haveAllTables_ = true;
 }
 
-ComPtr<IQETable> CQETables::findOrAddTable(Owned<DbTableInfo> record, bool mayAdd) {
-  const std::u16string name(textOf(record->qualifiedName));
+ComPtr<IQETable> CQETables::findKnown(const DbTableInfo& record) {
   const auto isWanted = [&](IQETable* table) {
-    return ask(table, &IQETable::get_Type) == static_cast<QETableTypeEnum>(record->tableType);
+    return ask(table, &IQETable::get_Type) == static_cast<QETableTypeEnum>(record.tableType);
   };
-  if (auto first = findKnown(name)) {
-    if (isWanted(first.get())) return first;
-    for (std::size_t i = 0; i < size(); ++i)
-      if (isWanted(item(i)) && equalNoCase(getItemName(item(i)), name)) return ComPtr<IQETable>(item(i));
+  const auto name = textOf(record.qualifiedName);
+  const auto first = findKnown(name);
+  if (!first || isWanted(first.get())) return first;
+  for (std::size_t i = 0; i < size(); ++i)
+    if (isWanted(item(i)) && equalNoCase(getItemName(item(i)), name)) return ComPtr<IQETable>(item(i));
+  return nullptr;
+}
+
+std::vector<ComPtr<IQETable>> CQETables::findOrAddTables(std::vector<Owned<DbTableInfo>> records) {
+  std::vector<ComPtr<IQETable>> tables(records.size());
+  std::vector<Owned<DbTableInfo>> unknown;
+  std::vector<std::size_t> places;
+  for (std::size_t i = 0; i < records.size(); ++i) {
+    if ((tables[i] = findKnown(*records[i]))) continue;
+    unknown.push_back(std::move(records[i]));
+    places.push_back(i);
   }
-  if (!mayAdd) throw QEException(report(E_FAIL));
-  connection_.tableSource().completeAliases({&record, 1});
-  return add(*record);
+  connection_.tableSource().completeAliases(unknown);
+  for (std::size_t i = 0; i < unknown.size(); ++i) {
+    const auto listedTwice = findKnown(*unknown[i]);
+    tables[places[i]] = listedTwice ? listedTwice : add(*unknown[i]);
+  }
+  return tables;
 }
 
 ComPtr<IQETable> CQETables::add(const DbTableInfo& record) {

@@ -24,11 +24,12 @@ class CQETables final : public QEObjectCollectionWithNameLookup<IQETables, IQETa
 
   // Of the tables that are known already; none when there is no such.
   ComPtr<IQETable> findKnown(std::u16string_view name);
-  // The known table with the record's qualified name and type. Otherwise a new one, if it may be made.
-  ComPtr<IQETable> findOrAddTable(Owned<DbTableInfo> record, bool mayAdd);
+  // For each record the known table with its qualified name and type, or else a new one.
+  std::vector<ComPtr<IQETable>> findOrAddTables(std::vector<Owned<DbTableInfo>> records);
 
  private:
   void fetchAll();
+  ComPtr<IQETable> findKnown(const DbTableInfo& record);
   ComPtr<IQETable> findOrFetch(const std::u16string& name);
   ComPtr<IQETable> add(const DbTableInfo& record);
 

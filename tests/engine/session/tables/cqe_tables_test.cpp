@@ -99,18 +99,20 @@ TEST_F(Tables, DefaultAliasCostsOneCall) {
 }
 
 TEST_F(Tables, RecordsFindTheirTableByNameAndType) {
-  const auto record = [](const char16_t* name, std::uint32_t type) {
-    Owned<DbTableInfo> record;
-    setText(record->name, name);
-    setText(record->qualifiedName, name);
-    record->tableType = type;
-    return record;
+  using Tables = std::vector<ComPtr<IQETable>>;
+  const auto find = [&](std::initializer_list<std::pair<const char16_t*, std::uint32_t>> wanted) {
+    std::vector<Owned<DbTableInfo>> records;
+    for (const auto& [name, type] : wanted) {
+      setText(records.emplace_back()->name, name);
+      setText(records.back()->qualifiedName, name);
+      records.back()->tableType = type;
+    }
+    return list().findOrAddTables(std::move(records));
   };
-  EXPECT_THROW(list().findOrAddTable(record(u"Orders", 1), false), QEException);
-  const auto base = list().findOrAddTable(record(u"Orders", 1), true);
-  const auto synonym = list().findOrAddTable(record(u"Orders", 4), true);
-  EXPECT_NE(base, synonym);
-  EXPECT_EQ(list().findOrAddTable(record(u"orders", 4), true), synonym);
+  const Tables added = find({{u"Orders", 1}, {u"Orders", 4}, {u"Orders", 1}});
+  EXPECT_NE(added[0], added[1]);
+  EXPECT_EQ(added[0], added[2]);
+  EXPECT_EQ(find({{u"orders", 4}, {u"Orders", 1}}), (Tables{added[1], added[0]}));
   EXPECT_EQ(list().size(), 2u);
 }
 
