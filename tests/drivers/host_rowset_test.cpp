@@ -7,28 +7,16 @@
 #include <cstring>
 
 #include "core/collection.h"
-#include "core/getters.h"
 #include "core/value_types.h"
 #include "core/variants.h"
-#include "drivers/source_under_test.h"
+#include "drivers/host_connection.h"
 #include "host_buffers.h"
-#include "session/cqe_session.h"
 
 namespace tv {
 namespace {
 
-class HostRowset : public SourceUnderTest {
+class HostRowset : public HostConnection {
  protected:
-  ComPtr<IQEConnection> connect() {
-    ComPtr<IQEConnection> connection;
-    session_->CreateConnection(connection.put());
-    connection->put_DatabaseDLL(Bstr(u"tvdb_odbc.dll").get());
-    ask(connection.get(), &IQEConnection::get_LogonProperties)
-        ->FromString(Bstr(u"Connection String=" + connectionString()).get());
-    EXPECT_EQ(connection->Open(QEOpenConnection_Default), S_OK);
-    return connection;
-  }
-
   ComPtr<IQERowset> openRowset(const std::u16string& command) {
     ComPtr<IQERowset> rowset;
     EXPECT_EQ(hostConnection_->OpenRowset(Variant(command), QEOpenRowset_CommandTextType, Variant(), rowset.put()),
@@ -41,9 +29,6 @@ class HostRowset : public SourceUnderTest {
   static Variant value(const ComPtr<IQERowset>& rowset, std::size_t column = 0) {
     return ask(columnsOf(rowset).at(column).get(), &IQERowsetColumn::get_Value);
   }
-
-  const ComPtr<CQESession> session_ = make<CQESession>();
-  const ComPtr<IQEConnection> hostConnection_ = connect();
 };
 
 TEST_F(HostRowset, HasValuesOfItsFieldsTypesAndNulls) {

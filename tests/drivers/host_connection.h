@@ -1,0 +1,26 @@
+#pragma once
+
+#include "core/getters.h"
+#include "drivers/source_under_test.h"
+#include "session/cqe_session.h"
+
+namespace tv {
+
+// The source as hosts reach it.
+class HostConnection : public SourceUnderTest {
+ protected:
+  ComPtr<IQEConnection> connect() {
+    ComPtr<IQEConnection> connection;
+    session_->CreateConnection(connection.put());
+    connection->put_DatabaseDLL(Bstr(u"tvdb_odbc.dll").get());
+    ask(connection.get(), &IQEConnection::get_LogonProperties)
+        ->FromString(Bstr(u"Connection String=" + connectionString()).get());
+    EXPECT_EQ(connection->Open(QEOpenConnection_Default), S_OK);
+    return connection;
+  }
+
+  const ComPtr<CQESession> session_ = make<CQESession>();
+  const ComPtr<IQEConnection> hostConnection_ = connect();
+};
+
+}  // namespace tv
