@@ -1,5 +1,6 @@
 #include <tvplatform/process_wide.h>
 #include <tvplatform/text.h>
+#include <tvplatform/text_order.h>
 #include <tvplatform/values.h>
 #include <unicode/coll.h>
 #include <unicode/normalizer2.h>
@@ -12,6 +13,7 @@
 #include <charconv>
 #include <limits>
 #include <memory>
+#include <vector>
 
 #include "number_text.h"
 
@@ -163,6 +165,17 @@ void makeTextKey(std::u16string_view text, bool ignoreCase, std::u16string& key)
   const icu::UnicodeString normalized = normalizer.normalize(characters, error);
   if (U_FAILURE(error)) throw ResultError(E_FAIL);
   key.assign(normalized.getBuffer(), static_cast<std::size_t>(normalized.length()));
+}
+
+void appendSortKey(std::u16string_view textKey, std::u16string& sortKey) {
+  const icu::UnicodeString text(false, textKey.data(), static_cast<std::int32_t>(textKey.size()));
+  const icu::Collator& collator = *processWide<TextOrder>().collator;
+  std::vector<std::uint8_t> bytes(4 * textKey.size() + 16);
+  const auto size = static_cast<std::size_t>(collator.getSortKey(text, bytes.data(), static_cast<int>(bytes.size())));
+  const bool fits = size <= bytes.size();
+  bytes.resize(size + size % 2);  // with a zero behind the last one
+  if (!fits) collator.getSortKey(text, bytes.data(), static_cast<int>(bytes.size()));
+  for (std::size_t i = 0; i < bytes.size(); i += 2) sortKey += static_cast<char16_t>(bytes[i] << 8 | bytes[i + 1]);
 }
 
 int compareTextKeys(std::u16string_view a, std::u16string_view b) {

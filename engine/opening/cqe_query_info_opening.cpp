@@ -51,8 +51,9 @@ ComPtr<IQERowset> CQEQueryInfo::open(const VARIANT& bindings, QEOpenRowsetOption
                                     .bookmarksRequired = has(QEOpenRowset_BookmarksRequired),
                                     .caseSensitiveStringData = parts_.caseSensitiveStringData});
   if (!plan.root) throw QEException(report(QE_E_QUERY));
-  return flattened(openNode(*plan.root, bindings, session(), has(QEOpenRowset_CreateComposite)), options, sessionLink(),
-                   plan.recordSelection, parts_.parameterInputValues);
+  auto rowset = openNode(*plan.root, bindings, session(), has(QEOpenRowset_CreateComposite));
+  rowset = flattened(std::move(rowset), options, sessionLink(), plan.recordSelection, parts_.parameterInputValues);
+  return arranged(std::move(rowset), plan.arrangement, parts_.caseSensitiveStringData, sessionLink());
 }
 
 HRESULT CQEQueryInfo::BuildCommands(VARIANT_BOOL forDisplay, VARIANT* commands) {

@@ -2,6 +2,7 @@
 
 #include "core/getters.h"
 #include "query/prepare_query.h"
+#include "rowset/arranged_rows.h"
 #include "rowset/cqe_rowset.h"
 #include "rowset/driver_rows.h"
 #include "rowset/joined_rows.h"
@@ -18,7 +19,9 @@ bool isPlain(const QueryParts& query) {
   for (std::size_t i = 0; i < query.requiredFields->size(); ++i)
     if (!isColumn(query.requiredFields->item(i))) return false;
   return query.type == QueryType_Tables && query.groupFields->size() == 0 && query.topNInfos->size() == 0 &&
-         !query.groupRangeInfo && ask(query.options->source.get(), &IQEQueryOptions::get_MaxRecordsToRead) == 0;
+         !query.groupRangeInfo &&
+         (query.options->readsAllRecords ||
+          ask(query.options->source.get(), &IQEQueryOptions::get_MaxRecordsToRead) == 0);
 }
 
 ComPtr<IQERowset> openRows(const QueryNode& node, const VARIANT& bindings, const SessionRef& session, bool joinsRows,
@@ -76,6 +79,15 @@ ComPtr<IQERowset> flattened(ComPtr<IQERowset> rowset, QEOpenRowsetOptionEnum opt
   if (!(options & QEOpenRowset_CreateComposite) || ask(children.get(), &IQERowsets::get_Count) == 0) return rowset;
   return makeJoinedRowset(std::move(rowset), session, (options & QEOpenRowset_CaseSensitiveStringData) != 0,
                           {recordSelection, parameterValues});
+}
+
+ComPtr<IQERowset> arranged(ComPtr<IQERowset> rowset, const RowArrangement& arrangement, bool isCaseSensitive,
+                           const SessionLink& session) {
+  auto own = engineObject<CQERowset>(rowset.get());
+  if (!own || !arrangement.isNeeded()) return rowset;
+  std::u16string name = ask(rowset.get(), &IQERowset::get_Name);
+  return make<CQERowset>(session, RowsetDescription{.name = std::move(name), .isCaseSensitive = isCaseSensitive},
+                         std::make_unique<ArrangedRows>(std::move(own), arrangement, isCaseSensitive));
 }
 
 ComPtr<IQERowset> atFirstRow(ComPtr<IQERowset> rowset) {

@@ -15,6 +15,10 @@ ComPtr<IQERowset> flattened(ComPtr<IQERowset> rowset, QEOpenRowsetOptionEnum opt
                             const ComPtr<IQERangeInfoNode>& recordSelection = nullptr,
                             const ComPtr<IQEParameterValues>& parameterValues = nullptr);
 
+// Sorted, without doubles and no more than wanted, as far as sources haven't seen to it.
+ComPtr<IQERowset> arranged(ComPtr<IQERowset> rowset, const RowArrangement& arrangement, bool isCaseSensitive,
+                           const SessionLink& session);
+
 // To the first row, if there is one.
 ComPtr<IQERowset> atFirstRow(ComPtr<IQERowset> rowset);
 

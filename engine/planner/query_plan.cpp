@@ -66,6 +66,7 @@ class Planner {
     plan_.root = makeNode(*tables, false);
     addRecordSelection();
     if (query_.groupFields->size() > 0 && !canGroup()) throw QEException(QE_E_GROUPING, message::groupingNotPossible);
+    addArrangement();
     addRequiredFields();
     addOtherFields();
     addParameterValues();
@@ -220,6 +221,39 @@ class Planner {
     place->query().groupRangeInfo = CopyRangeInfoTree(query_.groupRangeInfo.get(), session_);
   }
 
+  // ---- Order, doubles and number of rows ----
+
+  // A source sorts and counts what it gives. Of a flat result that is only a part, unless there is but one source, and
+  // what isn't made of tables it gives as it is.
+  bool arrangesRows() {
+    const bool isWhole = places_.size() == 1;
+    return isWhole ? places_.front().query().type != QueryType_Tables : options_.joinsRows;
+  }
+
+  void addArrangement() {
+    if (!arrangesRows()) return;
+    RowArrangement& arrangement = plan_.arrangement;
+    Place& root = places_.front();
+    bool isOrderOfRoot = root.query().type == QueryType_Tables;
+    for (std::size_t i = 0; i < query_.sortFields->size(); ++i) {
+      IQESortField* const sort = query_.sortFields->item(i);
+      auto field = ask(sort, &IQESortField::get_Field);
+      Place* const place = placeOf(field.get());
+      if (!place) continue;
+      isOrderOfRoot = isOrderOfRoot && place == &root;
+      const bool isAscending = ask(sort, &IQESortField::get_Ascending, VARIANT_TRUE) != VARIANT_FALSE;
+      arrangement.order.push_back({std::move(field), isAscending});
+    }
+    // Joined rows keep the order of the root's.
+    if (isOrderOfRoot) arrangement.order.clear();
+    if (query_.selectDistinctRecords) {
+      for (std::size_t i = 0; i < query_.requiredFields->size(); ++i)
+        if (placeOf(query_.requiredFields->item(i)))
+          arrangement.distinctFields.emplace_back(query_.requiredFields->item(i));
+    }
+    arrangement.maximumRows = ask(query_.options->source.get(), &IQEQueryOptions::get_MaxRecordsToRead);
+  }
+
   // ---- Which fields ----
 
   void require(IQEField* field) {
@@ -229,6 +263,7 @@ class Planner {
   void addRequiredFields() {
     for (std::size_t i = 0; i < query_.requiredFields->size(); ++i) require(query_.requiredFields->item(i));
     for (const Place& place : places_) requireLinkFields(place);
+    for (const auto& [field, isAscending] : plan_.arrangement.order) require(field.get());
     requireTestedFields(plan_.recordSelection.get());
     for (Place& place : places_) {
       QueryParts& query = place.query();
@@ -265,7 +300,7 @@ class Planner {
     for (std::size_t i = 0; i < query_.sortFields->size(); ++i) {
       IQESortField* const sort = query_.sortFields->item(i);
       const auto field = ask(sort, &IQESortField::get_Field);
-      Place* const place = placeOf(field.get());
+      Place* const place = plan_.arrangement.order.empty() ? placeOf(field.get()) : nullptr;
       const VARIANT_BOOL isAscending = ask(sort, &IQESortField::get_Ascending, VARIANT_TRUE);
       if (place) ThrowIfFailed(place->query().sortFields->Add(field.get(), isAscending));
     }
@@ -318,7 +353,8 @@ class Planner {
   void addOptions() {
     for (Place& place : places_) {
       QueryParts& query = place.query();
-      query.selectDistinctRecords = query_.selectDistinctRecords;
+      query.selectDistinctRecords = query_.selectDistinctRecords && !arrangesRows();
+      query.options->readsAllRecords = arrangesRows();
       query.caseSensitiveStringData = options_.caseSensitiveStringData;
       query.options->source = query_.options->source;
       query.options->scrollableCursorRequired = options_.scrollableCursorRequired;

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "query/cqe_query_info.h"
+#include "rowset/row_arrangement.h"
 
 // A query becomes a tree of queries that one connection each can answer. The engine joins their rows: for a row of
 // a node it looks up the matching rows of the nodes below.
@@ -26,6 +27,7 @@ struct QueryPlan {
   std::unique_ptr<QueryNode> root;  // null when the query reads from no table
   // What the joined rows must meet, where the nodes can't see to it alone. Its fields are among those of the nodes.
   ComPtr<IQERangeInfoNode> recordSelection;
+  RowArrangement arrangement;  // of the flat result, likewise
 };
 
 struct PlanOptions {

@@ -48,7 +48,8 @@ const DbQueryOptionsBlock& DriverQueryOptions::read(bool withModifications) {
     const auto isSet = [&](auto getter, std::uint16_t current) {
       return ask(source.get(), getter, current ? VARIANT_TRUE : VARIANT_FALSE) != VARIANT_FALSE;
     };
-    block_.maximumRecords = ask(source.get(), &IQEQueryOptions::get_MaxRecordsToRead, block_.maximumRecords);
+    if (!readsAllRecords)
+      block_.maximumRecords = ask(source.get(), &IQEQueryOptions::get_MaxRecordsToRead, block_.maximumRecords);
     block_.useRobustPlan = isSet(&IQEQueryOptions::get_UseRobustPlan, block_.useRobustPlan);
     block_.maintainPre9Behaviour = isSet(&IQEQueryOptions::get_MaintainPre9Behaviour, block_.maintainPre9Behaviour);
     block_.linkOrderingEnforced = isSet(&IQEQueryOptions::get_LinkOrderingEnforced, block_.linkOrderingEnforced);

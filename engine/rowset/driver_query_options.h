@@ -18,6 +18,7 @@ class DriverQueryOptions {
   bool bookmarksRequired = false;
   bool usesParentLinkCriteria = false;
   std::uint32_t maximumRecords = 0;  // 0: as many as the host wants
+  bool readsAllRecords = false;      // since the engine counts them
 
   // As they are now, valid until the next call. Only the SQL modifications stay what they were when they were
   // first needed; they are for queries of rowsets without a parent.

@@ -126,13 +126,13 @@ struct JoinedQueries : SourceUnderTest {
     query->put_RangeInfo(all.get());
   }
 
-  Rows rowsOfEngine(std::size_t tables) {
+  Rows rowsOfEngine(std::size_t tables, std::size_t columnsOfEach = columnCount) {
     ComPtr<IQERowset> rowset;
     if (FAILED(query->OpenRowset(QEOpenRowset_CreateComposite, rowset.put()))) return {{u"no rowset"}};
     const auto columns = ask(rowset.get(), &IQERowset::get_Columns);
     std::vector<ComPtr<IQERowsetColumn>> wanted;
-    for (std::size_t i = 0; i < tables * columnCount; ++i) {
-      const auto position = Variant(field(i / columnCount, i % columnCount).get());
+    for (std::size_t i = 0; i < tables * columnsOfEach; ++i) {
+      const auto position = Variant(field(i / columnsOfEach, i % columnsOfEach).get());
       EXPECT_EQ(columns->get_Item(position, wanted.emplace_back().put()), S_OK);
     }
     Rows rows;
@@ -182,6 +182,66 @@ TEST_F(JoinedQueries, GiveTheRowsOfTheSourcesOwnJoins) {
     rowCount += static_cast<int>(expected.size());
   }
   EXPECT_GT(rowCount, 3000);
+}
+
+// In whatever places the tables lie, and whichever of them the order needs.
+TEST_F(JoinedQueries, AreSortedWithoutDoublesAndCutAsOne) {
+  if (isPostgres()) GTEST_SKIP() << "has nulls behind all values";
+  for (int i = 0; i < 200; ++i) {
+    if (i % 20 == 0) fillTables();
+    session->CreateQueryInfo(query.put());
+    const auto tables = static_cast<std::size_t>(number(2, 3));
+    const bool isDistinct = number(0, 1) == 0;
+    query->put_SelectDistinctRecords(isDistinct ? VARIANT_TRUE : VARIANT_FALSE);
+    std::vector<std::size_t> order;
+    for (std::size_t table = 0; table < tables; ++table) {
+      sides[table] = static_cast<std::size_t>(number(0, 1));
+      ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(field(table, 0).get());
+      command = (table == 0 ? (isDistinct ? u"SELECT DISTINCT " : u"SELECT ") : command + u", ") + columnName(table, 0);
+      order.push_back(table);
+    }
+    command += u" FROM " + tableName(0);
+    for (std::size_t table = 1; table < tables; ++table) addLink(table - 1, table, 2, number(0, 1) == 0, true);
+
+    std::ranges::shuffle(order, random);
+    for (const std::size_t table : order) {
+      const bool isAscending = number(0, 1) == 0;
+      ask(query.get(), &IQEQueryInfo::get_SortFields)
+          ->Add(field(table, 0).get(), isAscending ? VARIANT_TRUE : VARIANT_FALSE);
+      command +=
+          (table == order.front() ? u" ORDER BY " : u", ") + columnName(table, 0) + (isAscending ? u"" : u" DESC");
+    }
+    if (const int maximum = number(0, 5); maximum > 0) {
+      ask(query.get(), &IQEQueryInfo::get_QueryOptions)->put_MaxRecordsToRead(static_cast<std::uint32_t>(maximum));
+      command += u" LIMIT " + toText(std::int64_t{maximum});
+    }
+    ASSERT_EQ(rowsOfEngine(tables, 1), rowsOfSource())
+        << "query " << i << ": " << toUtf8(command) << " on " << sides[0] << sides[1] << sides[2];
+  }
+}
+
+TEST_F(JoinedQueries, SortAndCutWhatCommandsGive) {
+  run(u"INSERT INTO joined0 VALUES (1, 'a', NULL), (3, 'b', NULL), (2, 'c', NULL), (3, 'd', NULL)");
+  ComPtr<IQERowset> command;
+  ASSERT_EQ(connections[0]->OpenRowset(Variant(u"SELECT n, x FROM joined0"), QEOpenRowset_CommandTextType, Variant(),
+                                       command.put()),
+            S_OK);
+  const auto table = ask(command.get(), &IQERowset::BuildTableForRowset);
+  ComPtr<IQEField> field;
+  ASSERT_EQ(ask(table.get(), &IQETable::get_Fields)->get_Item(Variant(u"n"), field.put()), S_OK);
+  session->CreateQueryInfo(query.put());
+  ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(field.get());
+  ask(query.get(), &IQEQueryInfo::get_SortFields)->Add(field.get(), VARIANT_FALSE);
+  ask(query.get(), &IQEQueryInfo::get_QueryOptions)->put_MaxRecordsToRead(2);
+  query->put_SelectDistinctRecords(VARIANT_TRUE);
+  ComPtr<IQERowset> rowset;
+  ASSERT_EQ(query->OpenRowset(QEOpenRowset_Default, rowset.put()), S_OK);
+  ComPtr<IQERowsetColumn> column;
+  ASSERT_EQ(ask(rowset.get(), &IQERowset::get_Columns)->get_Item(Variant(field.get()), column.put()), S_OK);
+  EXPECT_EQ(textOf(ask(column.get(), &IQERowsetColumn::get_Value)), u"3");
+  EXPECT_EQ(rowset->MoveNext(), S_OK);
+  EXPECT_EQ(textOf(ask(column.get(), &IQERowsetColumn::get_Value)), u"2");
+  EXPECT_EQ(rowset->MoveNext(), S_FALSE);
 }
 
 // So many that their keys are looked up in blocks, and then among all rows.

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <tvqe/tables.h>
+
+#include <cstdint>
+#include <vector>
+
+namespace tv {
+
+// What is left to do with the rows of a flat result where its sources can't do it for them all.
+struct RowArrangement {
+  struct Sort {
+    ComPtr<IQEField> field;
+    bool isAscending;
+  };
+  std::vector<Sort> order;
+  std::vector<ComPtr<IQEField>> distinctFields;  // of rows with the same values there, only the first one stays
+  std::uint32_t maximumRows = 0;                 // 0: all
+
+  bool isNeeded() const { return !order.empty() || !distinctFields.empty() || maximumRows > 0; }
+};
+
+}  // namespace tv
