@@ -28,6 +28,10 @@ constexpr std::size_t largestStep = 1 << 30;
   throw QEException(QE_E_FILE_WRITE, message::fileNotWritten, name);
 }
 
+[[noreturn]] void failToReplace(const std::u16string& name) {
+  throw QEException(QE_E_FILE_CREATE, message::fileExists, name);
+}
+
 // Links are followed, so that what they lead to is replaced.
 fs::path targetOf(std::u16string_view name) {
   fs::path path = toNativePath(name);
@@ -68,7 +72,10 @@ FileDescriptor createUniqueFile(fs::path& path, unsigned rights) {
   return {};
 }
 
-FileSink::FileSink(std::u16string_view path) : name_(path), target_(targetOf(path)) {
+FileSink::FileSink(std::u16string_view path, bool keepsExistingFile)
+    : name_(path), target_(targetOf(path)), keepsExistingFile_(keepsExistingFile) {
+  std::error_code error;
+  if (keepsExistingFile_ && fs::is_regular_file(target_, error)) failToReplace(name_);
   if (isSpecialFile(target_)) {
     file_ = FileDescriptor(open(target_.c_str(), O_WRONLY | O_CLOEXEC));
   } else {
@@ -93,13 +100,23 @@ void FileSink::write(Bytes data) {
   }
 }
 
+void FileSink::moveToTarget() {
+  if (keepsExistingFile_) {
+    if (renameat2(AT_FDCWD, written_.c_str(), AT_FDCWD, target_.c_str(), RENAME_NOREPLACE) == 0) return;
+    if (errno == EEXIST) failToReplace(name_);
+    if (errno != EINVAL) failToWrite(name_);  // else the file system doesn't know this
+  }
+  if (rename(written_.c_str(), target_.c_str()) != 0) failToWrite(name_);
+}
+
 void FileSink::finish() {
   if (written_.empty()) {
     if (!file_.close()) failToWrite(name_);
     return;
   }
   if (const auto rights = rightsOf(target_)) fchmod(file_.get(), *rights);  // may be another user's, so may fail
-  if (fsync(file_.get()) != 0 || !file_.close() || rename(written_.c_str(), target_.c_str()) != 0) failToWrite(name_);
+  if (fsync(file_.get()) != 0 || !file_.close()) failToWrite(name_);
+  moveToTarget();
   written_.clear();
 }
 

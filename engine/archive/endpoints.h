@@ -33,17 +33,21 @@ class FileDescriptor {
 // A new file with a random end added to its path.
 FileDescriptor createUniqueFile(std::filesystem::path& path, unsigned rights);
 
-// Replaces the file of that name when it is finished; until then, and after a failure, the old one stays.
+// Replaces the file of that name when it is finished; until then, and after a failure, the old one stays. It can also
+// be kept, which is a failure, too.
 class FileSink final : public ByteSink {
  public:
-  explicit FileSink(std::u16string_view path);
+  explicit FileSink(std::u16string_view path, bool keepsExistingFile = false);
   ~FileSink() override;
   void write(Bytes data) override;
   void finish() override;
 
  private:
+  void moveToTarget();
+
   const std::u16string name_;
   const std::filesystem::path target_;
+  const bool keepsExistingFile_;
   std::filesystem::path written_;  // empty when the target is no regular file and is written to directly
   FileDescriptor file_;
 };

@@ -15,10 +15,18 @@ namespace tv {
 namespace {
 
 std::unique_ptr<ByteSink> openTarget(const SaveTarget& target) {
-  if (!target.fileName.empty()) return std::make_unique<FileSink>(target.fileName);
+  if (!target.fileName.empty()) return std::make_unique<FileSink>(target.fileName, target.keepsExistingFile);
   if (target.stream) return std::make_unique<StreamSink>(target.stream);
   if (target.memory) return std::make_unique<MemorySink>();
   throw QEException(QE_E_NO_DESTINATION, message::noDestination);
+}
+
+void handOver(const SaveTarget& target, const ByteSink& sink, Variant (*valueOf)(const std::vector<std::byte>&)) {
+  if (const auto* memory = dynamic_cast<const MemorySink*>(&sink)) *target.memory = valueOf(memory->bytes).detach();
+}
+
+Variant arrayOf(const std::vector<std::byte>& bytes) {
+  return BytesToVariant({reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()});
 }
 
 Variant textOf(const std::vector<std::byte>& utf16) {
@@ -44,29 +52,32 @@ std::unique_ptr<ByteSource> openSource(const SaveSource& source, bool isXml) {
 
 }  // namespace
 
+void saveXml(const SaveTarget& target, const std::function<void(XmlWriter&)>& writeContent) {
+  const std::unique_ptr<ByteSink> sink = openTarget(target);
+  const bool isText = dynamic_cast<const MemorySink*>(sink.get());
+  XmlWriter writer(*sink, isText ? XmlEncoding::utf16 : XmlEncoding::utf8);
+  writeContent(writer);
+  writer.flush();
+  sink->finish();
+  handOver(target, *sink, textOf);
+}
+
 void saveArchive(QESaveFormatEnum format, const SaveTarget& target, std::u16string_view tempDirectory,
                  const std::function<void(RecordWriter&)>& writeContent) {
-  const bool isXml = format & QESaveFormat_Xml;
+  if (format & QESaveFormat_Xml)
+    return saveXml(target, [&](XmlWriter& writer) {
+      XmlArchiveWriter archive(writer);
+      writeContent(archive);
+    });
   const std::unique_ptr<ByteSink> sink = openTarget(target);
-  const auto* memory = dynamic_cast<const MemorySink*>(sink.get());
-  if (isXml) {
-    XmlWriter writer(*sink, memory ? XmlEncoding::utf16 : XmlEncoding::utf8);
-    XmlArchiveWriter archive(writer);
-    writeContent(archive);
-    writer.flush();
-    sink->finish();
-  } else {
-    Spool spool(toNativePath(tempDirectory.empty() ? temporaryDirectory() : tempDirectory));
-    TslvWriter archive(spool);
-    writeContent(archive);
-    const SaveLayers layers{.compress = (format & QESaveFormat_CompressData) != 0,
-                            .encrypt = (format & QESaveFormat_EncryptData) != 0,
-                            .base64 = (format & QESaveFormat_Base64Encode) != 0};
-    writeLayers(spool, layers, *sink);
-  }
-  if (!memory) return;
-  const auto* bytes = reinterpret_cast<const std::uint8_t*>(memory->bytes.data());
-  *target.memory = (isXml ? textOf(memory->bytes) : BytesToVariant({bytes, memory->bytes.size()})).detach();
+  Spool spool(toNativePath(tempDirectory.empty() ? temporaryDirectory() : tempDirectory));
+  TslvWriter archive(spool);
+  writeContent(archive);
+  const SaveLayers layers{.compress = (format & QESaveFormat_CompressData) != 0,
+                          .encrypt = (format & QESaveFormat_EncryptData) != 0,
+                          .base64 = (format & QESaveFormat_Base64Encode) != 0};
+  writeLayers(spool, layers, *sink);
+  handOver(target, *sink, arrayOf);
 }
 
 LoadedArchive::LoadedArchive(QESaveFormatEnum format, const SaveSource& source) {

@@ -6,21 +6,27 @@
 #include <functional>
 #include <memory>
 
+#include "archive/byte_streams.h"
 #include "archive/record_archive.h"
+#include "archive/xml_writer.h"
 
 // Saves one archive to a file, a stream or memory, in the form that a host asks for, and opens it again.
 namespace tv {
 
 // The first one given is taken.
 struct SaveTarget {
-  std::u16string fileName;
+  std::u16string fileName = {};
   IStream* stream = nullptr;
-  VARIANT* memory = nullptr;  // gets a text for XML, else an array of bytes
+  VARIANT* memory = nullptr;       // gets a text for XML, else an array of bytes
+  bool keepsExistingFile = false;  // to save is an error then
 };
 
 // XML is never compressed, encrypted or encoded. An existing file is replaced once all is written.
 void saveArchive(QESaveFormatEnum format, const SaveTarget& target, std::u16string_view tempDirectory,
                  const std::function<void(RecordWriter&)>& writeContent);
+
+// The same for any other XML.
+void saveXml(const SaveTarget& target, const std::function<void(XmlWriter&)>& writeContent);
 
 struct SaveSource {
   std::u16string fileName;
@@ -35,7 +41,7 @@ class LoadedArchive {
   RecordReader& reader() { return *reader_; }
 
  private:
-  std::unique_ptr<class ByteSource> source_;
+  std::unique_ptr<ByteSource> source_;
   std::unique_ptr<RecordReader> reader_;
 };
 

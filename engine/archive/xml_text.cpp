@@ -3,6 +3,7 @@
 #include <tvplatform/datetime.h>
 #include <tvplatform/text.h>
 #include <unicode/uchar.h>
+#include <unicode/utf16.h>
 
 #include <algorithm>
 #include <charconv>
@@ -91,9 +92,37 @@ DbDateTime dateOf(const VARIANT& value) {
 
 }  // namespace
 
-bool canBeginTagName(char16_t character) { return character == u'_' || u_isalpha(character); }
+std::u16string ReadableXmlText(std::u16string text) {
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    const char16_t character = text[i];
+    if (character >= u' ' && character < 0xD800) continue;
+    if (U16_IS_LEAD(character) && i + 1 < text.size() && U16_IS_TRAIL(text[i + 1])) ++i;
+    else if (U16_IS_SURROGATE(character) || character >= 0xFFFE ||
+             (character < u' ' && character != u'\t' && character != u'\n' && character != u'\r'))
+      text[i] = 0xFFFD;
+  }
+  return text;
+}
+
+bool canBeginTagName(char16_t character) {
+  return character == u'_' ||
+         (u_isalpha(character) && u_charType(character) != U_MODIFIER_LETTER && canBeInTagName(character));
+}
+
+// The first editions of XML list the letters of Unicode 2.0, without variants of others.
 bool canBeInTagName(char16_t character) {
-  return character == u'_' || character == u'.' || character == u'-' || u_isalnum(character);
+  if (character < 0x80) return character == u'_' || character == u'.' || character == u'-' || u_isalnum(character);
+  constexpr std::pair<char16_t, char16_t> leftOut[] = {
+      {0x02B0, 0x02FF}, {0x0374, 0x0374}, {0x0950, 0x0950}, {0x0AD0, 0x0AD0}, {0x0B83, 0x0B83},
+      {0x0E2F, 0x0E2F}, {0x0EAF, 0x0EAF}, {0x0F00, 0x0F00}, {0x0F88, 0x0F8B}, {0x1100, 0x11FF},
+      {0x2132, 0x2132}, {0x3006, 0x3006}, {0xF900, 0xFFFF}};
+  for (const auto& [first, last] : leftOut)
+    if (character >= first && character <= last) return false;
+  UVersionInfo age;
+  u_charAge(character, age);
+  const int variant = u_getIntPropertyValue(character, UCHAR_DECOMPOSITION_TYPE);
+  return u_isalnum(character) && (age[0] < 2 || (age[0] == 2 && age[1] == 0)) &&
+         (variant == U_DT_NONE || variant == U_DT_CANONICAL);
 }
 
 std::u16string DoubleToText(double value) { return floatText(value); }

@@ -23,6 +23,10 @@ std::u16string VariantToText(const VARIANT& value);
 std::u16string ValueToText(QEValueTypeEnum type, Variant value);
 std::u16string_view GetXsdTypeName(QEValueTypeEnum type);  // throws QEException for a type that no value has
 
+// With U+FFFD for what no XML document may hold: most control characters, halves of characters.
+std::u16string ReadableXmlText(std::u16string text);
+
+// Only letters that parsers of every edition of XML know.
 bool canBeginTagName(char16_t character);
 bool canBeInTagName(char16_t character);
 // Without a colon, or with one between a prefix and a name.

@@ -227,6 +227,8 @@ constexpr auto messages = std::to_array<Message>({
     {1100, u"This operation is not possible before the current one has ended."},
     {1101, u"The text for the parameter '%1' could change what the command does."},
     {1102, u"There is not enough memory for this operation."},
+    {1105, u"The file '%1' exists already. Choose another name, or allow it to be overwritten."},
+    {1106, u"The data holds no saved rowset, or another one than before."},
     {1110, u"The data file '%1' does not exist."},
     {1111, u"No installed database DLL can open the data file '%1'."},
     {1112, u"The connection has only these logon properties: %1. A database file is given as 'Data File', any other source needs 'Database DLL', such as odbc."},

@@ -22,6 +22,7 @@ class CQERowsetColumn;
 class CQERowsetColumns;
 class CQERowsets;
 class CQETable;
+struct SaveTarget;
 
 struct RowsetDescription {
   std::u16string name = {};
@@ -77,12 +78,12 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   HRESULT Invalidate() override;
   HRESULT UseNullRecord() override;
 
-  // The output of rowsets is not part of the engine yet.
-  HRESULT get_Xml(QERowsetXmlOptionEnum, std::int32_t, BSTR*) override { return report(E_NOTIMPL); }
-  HRESULT WriteXml(BSTR, VARIANT_BOOL, QERowsetXmlOptionEnum, std::int32_t) override { return report(E_NOTIMPL); }
-  HRESULT Encapsulate(VARIANT, QESaveFormatEnum, std::int32_t, QEEncapsulateRowsetOptionEnum, VARIANT*) override {
-    return report(E_NOTIMPL);
-  }
+  // ---- Output ----
+  HRESULT get_Xml(QERowsetXmlOptionEnum options, std::int32_t maximumRows, BSTR* xml) override;
+  HRESULT WriteXml(BSTR fileName, VARIANT_BOOL overwriteExistingFile, QERowsetXmlOptionEnum options,
+                   std::int32_t maximumRows) override;
+  HRESULT Encapsulate(VARIANT destination, QESaveFormatEnum format, std::int32_t maximumRows,
+                      QEEncapsulateRowsetOptionEnum parts, VARIANT* data) override;
 
   // ---- For the engine itself ----
 
@@ -171,6 +172,9 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   void requireOpen();
   bool isAt(Position end) const { return isEmpty_ || position_ == end; }  // of an open rowset
   bool isAtOrClosed(Position end);
+
+  void save(const SaveTarget& target, QESaveFormatEnum format, QEEncapsulateRowsetOptionEnum parts,
+            std::int32_t maximumRows);
 
   HRESULT moveForHost(QEMoveTypeEnum type);
   template <class Move>

@@ -168,16 +168,20 @@ std::u16string CQESession::dllSearchPath() {
   return path.empty() ? BuildDriverSearchPath() : path;
 }
 
+std::u16string CQESession::temporaryPath() {
+  std::u16string path = properties().getStringValueById(tempPath);
+  if (path.empty()) path = temporaryDirectory();
+  if (!path.ends_with(u'/') && !path.ends_with(u'\\')) path += u'/';
+  return path;
+}
+
 std::shared_ptr<DbDll> CQESession::createDbDll(const std::u16string& name) {
-  std::u16string temp = properties().getStringValueById(tempPath);
-  if (temp.empty()) temp = temporaryDirectory();
-  if (!temp.ends_with(u'/') && !temp.ends_with(u'\\')) temp += u'/';
   const std::int32_t poolSize = properties().getInt32ValueById(recordPoolSize, 0);
   return std::make_shared<DbDll>(DbDllSettings{
       .dllName = name,
       .language = getLanguageCode(),
       .searchPath = dllSearchPath(),
-      .tempPath = temp,
+      .tempPath = temporaryPath(),
       .threadSafeMode = properties().getBoolValueById(threadSafeMode, true),
       .recordPoolSize = static_cast<std::uint32_t>(std::max(poolSize, 0)),
       .runtimeLocation = static_cast<std::uint32_t>(runtimeLocation()),

@@ -72,16 +72,18 @@ class CQESession : public SessionContext, public EngineObject<IQESession> {
   // Defined in rowset/.
   HRESULT CreateClientBindingInfo(std::int64_t location, std::int32_t size, BSTR fieldName,
                                   IQEClientBindingInfo** info) override;
+  HRESULT LoadRowset(VARIANT data, QESaveFormatEnum format, IQERowset** rowset) override;
 
   // What these make or need is not part of the engine yet.
   HRESULT CreateSessionSaver(IQESessionSaver**) override { return report(E_NOTIMPL); }
   HRESULT CreateSessionLoader(IQESessionLoader**) override { return report(E_NOTIMPL); }
-  HRESULT LoadRowset(VARIANT, QESaveFormatEnum, IQERowset**) override { return report(E_NOTIMPL); }
 
   IQESession* sessionInterface() override { return this; }
 
   // A use of the driver with the session's settings of now; nothing is loaded yet.
   std::shared_ptr<DbDll> createDbDll(const std::u16string& name);
+  // Where the host wants temporary files; ends with a slash.
+  std::u16string temporaryPath();
   // The file names of all drivers on the search path, in lower case and sorted.
   std::vector<std::u16string> findDatabaseDlls();
   // Where the host runs: 1 on a client, 2 on a server, 0 when it doesn't say.

@@ -17,6 +17,8 @@ struct FieldDescription {
   std::int32_t attributes = 0;
   std::int32_t precision = 0;
   bool canBeProcessedOnServer = true;
+
+  bool operator==(const FieldDescription&) const = default;
 };
 
 FieldDescription describe(const DbFieldInfo& record);

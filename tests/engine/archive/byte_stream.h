@@ -23,7 +23,13 @@ class ByteStream final : public tv::ComObject<IStream> {
     bytes.append(static_cast<const char*>(buffer), *written);
     return S_OK;
   }
-  HRESULT Seek(std::int64_t, std::uint32_t, std::uint64_t*) override { return E_NOTIMPL; }
+  // To a place, or telling it.
+  HRESULT Seek(std::int64_t offset, std::uint32_t origin, std::uint64_t* now) override {
+    if (!canSeek) return E_NOTIMPL;
+    position = static_cast<std::size_t>(offset) + (origin == 0 ? 0 : position);
+    if (now) *now = position;
+    return S_OK;
+  }
   HRESULT SetSize(std::uint64_t) override { return E_NOTIMPL; }
   HRESULT CopyTo(IStream*, std::uint64_t, std::uint64_t*, std::uint64_t*) override { return E_NOTIMPL; }
   HRESULT Commit(std::uint32_t) override { return E_NOTIMPL; }
@@ -37,4 +43,5 @@ class ByteStream final : public tv::ComObject<IStream> {
   std::size_t position = 0;
   std::size_t bytesPerCall = SIZE_MAX;
   std::size_t capacity = SIZE_MAX;
+  bool canSeek = true;
 };

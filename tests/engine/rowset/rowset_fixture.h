@@ -1,5 +1,6 @@
 #pragma once
 
+#include "criteria/cqe_link_node.h"
 #include "engine/rowset/memory_rows.h"
 #include "engine/rowset/rowset_reading.h"
 #include "engine/session/tables/tables_fixture.h"
@@ -67,6 +68,14 @@ struct RowsetTest : TablesTest {
   }
   static ComPtr<IQERowsetColumn> column(IQERowset* rowset, std::int32_t position) {
     return item<IQERowsetColumn>(ask(rowset, &IQERowset::get_Columns), Variant(position));
+  }
+  static ComPtr<IQEField> field(IQERowset* rowset) { return ask(column(rowset, 0).get(), &IQERowsetColumn::get_Field); }
+  ComPtr<IQELinkNode> link(const ComPtr<IQEField>& from, QELinkOperatorEnum linkOperator, const ComPtr<IQEField>& to) {
+    auto node = make<CQELinkNode>(session->sessionLink());
+    node->put_FromField(from.get());
+    node->put_LinkOperator(linkOperator);
+    node->put_ToField(to.get());
+    return node;
   }
 
   std::vector<std::string> log;

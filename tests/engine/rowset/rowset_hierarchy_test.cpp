@@ -7,14 +7,6 @@ namespace tv {
 namespace {
 
 struct RowsetHierarchy : RowsetTest {
-  static ComPtr<IQEField> field(IQERowset* rowset) { return ask(column(rowset, 0).get(), &IQERowsetColumn::get_Field); }
-  ComPtr<IQELinkNode> link(const ComPtr<IQEField>& from, QELinkOperatorEnum linkOperator, const ComPtr<IQEField>& to) {
-    auto node = make<CQELinkNode>(session->sessionLink());
-    node->put_FromField(from.get());
-    node->put_LinkOperator(linkOperator);
-    node->put_ToField(to.get());
-    return node;
-  }
   ComPtr<IQELinkNode> join(const ComPtr<IQELinkNode>& from, QELinkOperatorEnum linkOperator,
                            const ComPtr<IQELinkNode>& to) {
     auto node = make<CQELinkNode>(session->sessionLink());

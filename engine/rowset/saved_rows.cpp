@@ -1,0 +1,149 @@
+#include "rowset/saved_rows.h"
+
+#include <tvqe/results.h>
+
+#include "core/messages.h"
+#include "core/value_types.h"
+#include "core/variants.h"
+#include "rowset/cqe_rowset.h"
+#include "rowset/cqe_rowset_columns.h"
+#include "rowset/field_value.h"
+
+namespace tv {
+namespace {
+
+constexpr std::uint32_t fromStart = 0;  // of IStream::Seek
+constexpr std::uint32_t fromHere = 1;
+
+void writeDescription(std::u16string_view name, const CQERowsetColumns& columns, RecordWriter& archive) {
+  archive.beginRecord(tag::rowsetInfo);
+  archive.writeString(u"Name", name);
+  archive.beginCollection(tag::rowsetColumns, static_cast<std::uint32_t>(columns.size()));
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    IQEField& field = columns.column(i).field();
+    const FieldDescription description = describe(&field);
+    archive.beginRecord(tag::rowsetColumn);
+    archive.writeString(u"Name", description.name);
+    archive.writeString(u"Description", description.description);
+    archive.writeEnum(u"DataType", typeOfValues(field), enumNames::valueTypes);
+    archive.writeInt32(u"FieldSize", description.size);
+    archive.writeInt32(u"Attributes", description.attributes);
+    archive.writeInt32(u"Precision", description.precision);
+    archive.endRecord();
+  }
+  archive.endCollection();
+  archive.endRecord();
+}
+
+void writeRows(CQERowset& rowset, const CQERowsetColumns& columns, std::int32_t maximumRows, RecordWriter& archive) {
+  archive.beginRecord(tag::rowsetData);
+  for (std::int32_t count = 0; rowset.isOnRow() && (maximumRows <= 0 || count < maximumRows); ++count) {
+    archive.beginRecord(tag::row);
+    archive.beginCollection(tag::columnValues, static_cast<std::uint32_t>(columns.size()));
+    for (std::size_t i = 0; i < columns.size(); ++i)
+      archive.writeVariant(u"ColumnValue", columns.column(i).valueForHosts());
+    archive.endCollection();
+    archive.endRecord();
+    rowset.move(QEMoveNext);
+  }
+  archive.beginRecord(tag::rowsetDataEnd);
+  archive.writeBool(u"EOF", !rowset.isOnRow());
+  archive.endRecord();
+  archive.endRecord();
+}
+
+}  // namespace
+
+void SaveRows(CQERowset& rowset, QEEncapsulateRowsetOptionEnum parts, std::int32_t maximumRows, RecordWriter& archive) {
+  const auto columns = rowset.columns();
+  archive.beginRecord(tag::rowset);
+  if (parts & QEEncapsulateRowset_IncludeSchema)
+    writeDescription(ask(&rowset, &IQERowset::get_Name), *columns, archive);
+  if (parts & QEEncapsulateRowset_IncludeData) writeRows(rowset, *columns, maximumRows, archive);
+  archive.endRecord();
+}
+
+SavedRows::SavedRows(const VARIANT& data, QESaveFormatEnum format)
+    : fileName_(VariantGetString(data)), stream_(query<IStream>(VariantGetInterface(data))), format_(format) {
+  if (VariantIsByteArray(data)) ThrowIfFailed(VariantCopyInd(&bytes_, &data));
+  std::uint64_t position = 0;
+  if (stream_ && SUCCEEDED(stream_->Seek(0, fromHere, &position))) streamStart_ = position;
+  open();
+  description_ = readDescription();
+  for (const FieldDescription& field : description_.fields) types_.push_back(ValueTypeToVarType(field.type));
+  values_.resize(types_.size());
+}
+
+void SavedRows::open() {
+  archive_.emplace(format_, SaveSource{fileName_, stream_.get(), VariantGetArray(bytes_)});
+  place_ = Place::BeforeRows;
+}
+
+SavedRows::Description SavedRows::readDescription() {
+  RecordReader& archive = archive_->reader();
+  for (const PersistTag& tag : {tag::rowset, tag::rowsetInfo})
+    if (!archive.beginRecord().matches(tag)) throw QEException(E_FAIL, message::noSavedRowset);
+  Description description{.name = archive.readString(u"Name"), .fields = {}};
+  const std::uint32_t count = archive.beginCollection(tag::rowsetColumns);
+  for (std::uint32_t i = 0; i < count; ++i) {
+    archive.beginRecord(tag::rowsetColumn);
+    FieldDescription& field = description.fields.emplace_back();
+    field.name = archive.readString(u"Name");
+    field.description = archive.readString(u"Description");
+    field.type = static_cast<QEValueTypeEnum>(archive.readEnum(u"DataType"));
+    field.size = archive.readInt32(u"FieldSize");
+    field.attributes = archive.readInt32(u"Attributes");
+    field.precision = archive.readInt32(u"Precision");
+    archive.endRecord();
+  }
+  archive.endCollection();
+  archive.endRecord();
+  return description;
+}
+
+Landing SavedRows::move(RowMove move) {
+  if (move == RowMove::First && archive_ && place_ == Place::FirstRow) return Landing::SameRow;
+  // Behind what can't be read, anything may look like a row.
+  if (move == RowMove::Next && place_ == Place::Damaged)
+    throw QEException(QE_E_INVALID_XML_FORMAT, message::invalidXml);
+  const Place next = move == RowMove::First ? Place::FirstRow : Place::Further;
+  if (move == RowMove::First) startOver();
+  place_ = Place::Damaged;
+  const bool hasRow = readRow();
+  place_ = hasRow ? next : Place::Further;
+  return hasRow ? Landing::Row : Landing::NoRow;
+}
+
+// What has been read is behind the archive; only the data itself can be read again.
+void SavedRows::startOver() {
+  if (!archive_ || place_ != Place::BeforeRows) {
+    archive_.reset();
+    if (stream_ && !streamStart_) throw QEException(QE_E_FORWARD_ONLY, message::forwardOnlyRowset);
+    if (stream_) ThrowIfFailed(stream_->Seek(static_cast<std::int64_t>(*streamStart_), fromStart, nullptr));
+    open();
+    // A file may be another one by now.
+    if (readDescription() != description_) throw QEException(E_FAIL, message::noSavedRowset);
+  }
+  if (!archive_->reader().beginRecord().matches(tag::rowsetData))
+    throw QEException(QE_E_INVALID_XML_FORMAT, message::invalidXml);
+}
+
+bool SavedRows::readRow() {
+  for (Variant& value : values_) value.clear();
+  RecordReader& archive = archive_->reader();
+  const RecordHeader header = archive.beginRecord();
+  const bool isRow = header.matches(tag::row);
+  if (!isRow && !header.matches(tag::rowsetDataEnd)) throw QEException(QE_E_INVALID_XML_FORMAT, message::invalidXml);
+  if (isRow) {
+    const std::size_t count = archive.beginCollection(tag::columnValues);
+    for (std::size_t i = 0; i < std::min(count, values_.size()); ++i) {
+      values_[i] = archive.readVariant(u"ColumnValue");
+      ConvertToFieldType(values_[i], types_[i]);
+    }
+    archive.endCollection();
+  }
+  archive.endRecord();
+  return isRow;
+}
+
+}  // namespace tv
