@@ -24,8 +24,9 @@ class Column {
   // For an expression of which the source told nothing, when its values have told it.
   void setType(SQLSMALLINT type);
 
-  // Whether a value may be longer than its cell.
+  // Whether a value may be longer than its cell, and whether it may as the source describes the column.
   bool canBeCut() const { return isVariable_; }
+  bool isLong() const { return isVariable_ && (type_.size <= 0 || static_cast<std::size_t>(type_.size) * 4 > longest_); }
 
   // The offset behind its place.
   std::size_t end() const {

@@ -21,6 +21,8 @@ class RowBlock {
   std::int64_t first() const { return first_; }
   std::int64_t end() const { return first_ + static_cast<std::int64_t>(count_); }
   bool contains(std::int64_t number) const { return number >= first_ && number < end(); }
+  std::size_t rowSize() const { return rowSize_; }
+  std::size_t room() const { return capacity_ - count_; }
   bool isFull() const { return count_ == capacity_ || sizeOfLongValues_ > mostLongValues; }
 
   void restart(std::int64_t first);
@@ -28,7 +30,7 @@ class RowBlock {
   std::byte* spareRow() { return rows_.get(); }
   // Where the next row is to be written, before it is added.
   std::byte* next() { return rows_.get() + (1 + count_) * rowSize_; }
-  void add() { ++count_; }
+  void add(std::size_t count = 1) { count_ += count; }
 
   const std::byte* row(std::int64_t number) const {
     return rows_.get() + static_cast<std::size_t>(1 + number - first_) * rowSize_;

@@ -1,6 +1,8 @@
 #include "odbc/rows.h"
 
 #include <algorithm>
+#include <span>
+#include <utility>
 
 namespace tv::odbc {
 namespace {
@@ -18,8 +20,13 @@ Rows::Rows(std::shared_ptr<Statement> statement, const std::vector<Column>& colu
   const auto firstVariable = std::ranges::find_if(columns_, &Column::canBeCut);
   boundColumns_ = (canReadAgain ? columns_.end() : firstVariable) - columns_.begin();
 
-  statement_->setAttribute(SQL_ATTR_ROW_STATUS_PTR, &rowState_);
   hasOffset_ = statement_->trySetAttribute(SQL_ATTR_ROW_BIND_OFFSET_PTR, reinterpret_cast<SQLULEN>(&offset_));
+  usesArrays_ = hasOffset_ && canReadAgain && (source.number(SQL_GETDATA_EXTENSIONS) & SQL_GD_BLOCK) &&
+                !source.hasLooseTypes() && std::ranges::none_of(columns_, &Column::isLong) &&
+                statement_->trySetAttribute(SQL_ATTR_ROW_BIND_TYPE, block_.rowSize()) &&
+                statement_->trySetAttribute(SQL_ATTR_ROWS_FETCHED_PTR, reinterpret_cast<SQLULEN>(&rowsInArray_));
+  if (usesArrays_) rowStates_.resize(block_.room());
+  statement_->setAttribute(SQL_ATTR_ROW_STATUS_PTR, rowStates_.data());
   const auto lock = source.lock();
   if (source.endsPendingRows()) source.addPending(*this);
 }
@@ -100,6 +107,7 @@ void Rows::fetch(RowBlock& block, std::int64_t count) {
   hasUnreadValues_ = false;
   try {
     bind(hasOffset_ ? block.spareRow() : block.next());
+    if (usesArrays_) return fetchArrays(block, end);
     // All of a row but what stands beside its cells.
     bool isRowThere = false;
     const auto fetchRows = [&](SQLHSTMT handle) -> SQLRETURN {
@@ -108,7 +116,7 @@ void Rows::fetch(RowBlock& block, std::int64_t count) {
         offset_ = block.next() - boundRow_;
         const SQLRETURN result = SQLFetch(handle);
         if (!SQL_SUCCEEDED(result)) return result;
-        if (rowState_ == SQL_ROW_ERROR) return SQL_ERROR;
+        if (rowStates_[0] == SQL_ROW_ERROR) return SQL_ERROR;
         isRowThere = !hasWholeRow(block.next());
         if (isRowThere) break;
         block.add();
@@ -128,6 +136,46 @@ void Rows::fetch(RowBlock& block, std::int64_t count) {
   } catch (...) {
     endWithFailure();
   }
+}
+
+void Rows::fetchArrays(RowBlock& block, std::int64_t end) {
+  const auto fetchArray = [&](SQLHSTMT handle) -> SQLRETURN {
+    const SQLULEN size = std::min(static_cast<SQLULEN>(end - fetched_), block.room());
+    if (size != std::exchange(arraySize_, size))
+      SQLSetStmtAttr(handle, SQL_ATTR_ROW_ARRAY_SIZE, reinterpret_cast<SQLPOINTER>(size), 0);
+    offset_ = block.next() - boundRow_;
+    return SQLFetch(handle);
+  };
+  if (fetched_ == end) return endReading();
+  while (fetched_ < end && !block.isFull()) {
+    rowsInArray_ = 0;
+    if (statement_->run(fetchArray) == SQL_NO_DATA) return endReading();
+    const auto states = std::span(rowStates_).first(rowsInArray_);
+    const std::size_t count = std::ranges::find(states, SQL_ROW_ERROR) - states.begin();
+    const std::int64_t first = block.end();
+    block.add(count);
+    fetched_ += static_cast<std::int64_t>(count);
+    readCutValues(block, first);
+    if (count < rowsInArray_) throw statement_->error();
+    if (!usesArrays_) return;
+  }
+}
+
+// Some sources have longer values than they say. From then on rows are fetched one by one, and their long values only
+// when they are wanted.
+void Rows::readCutValues(RowBlock& block, std::int64_t first) {
+  for (std::int64_t number = first; number < block.end(); ++number) {
+    if (hasWholeRow(block.row(number))) continue;
+    usesArrays_ = false;
+    statement_->call(SQLSetPos, static_cast<SQLSETPOSIROW>(number - first + 1), SQLUSMALLINT{SQL_POSITION},
+                     SQLUSMALLINT{SQL_LOCK_NO_CHANGE});
+    for (std::size_t i = 0; i < columns_.size(); ++i)
+      if (columns_[i].isCut(block.row(number)))
+        block.addLongValue(number, i, columns_[i].readWhole(*statement_).value_or(std::string()));
+  }
+  if (usesArrays_) return;
+  arraySize_ = 1;
+  statement_->setAttribute(SQL_ATTR_ROW_ARRAY_SIZE, arraySize_);
 }
 
 bool Rows::hasWholeRow(const std::byte* row) const {

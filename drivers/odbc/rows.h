@@ -38,6 +38,8 @@ class Rows final : private PendingRows {
   void fetchOn();
   // Adds a row at least, and up to the count, unless the rows have ended.
   void fetch(RowBlock& block, std::int64_t count);
+  void fetchArrays(RowBlock& block, std::int64_t end);
+  void readCutValues(RowBlock& block, std::int64_t first);
   bool hasWholeRow(const std::byte* row) const;
   void bind(std::byte* row);
   void endReading();
@@ -65,7 +67,11 @@ class Rows final : private PendingRows {
   std::byte* boundRow_ = nullptr;
   SQLULEN offset_ = 0;
   bool hasOffset_ = false;
-  SQLUSMALLINT rowState_ = SQL_ROW_SUCCESS;
+  std::vector<SQLUSMALLINT> rowStates_{SQL_ROW_SUCCESS};
+  // Many rows at once, where values are short.
+  bool usesArrays_ = false;
+  SQLULEN arraySize_ = 1;
+  SQLULEN rowsInArray_ = 0;
 
   std::int64_t fetched_ = 0;
   bool hasUnreadValues_ = false;  // the row that was fetched last, beside its cells

@@ -169,6 +169,8 @@ class DbDll : public std::enable_shared_from_this<DbDll> {
   DbErr readColumn(DbHandle rowset, const BoundColumn& column, Variant& value, Owned<DbErrorInfo>* error = nullptr);
   // Several records in one call: appends their values, record after record. When one can't be read, this answers why,
   // and the next call goes on behind it. Answers DbErr_NotImplemented for a driver without DbReadVariantColumnValue.
+  // The current record's values, as many as there are pointers. Gives the number of those before the first that failed.
+  std::size_t readValues(DbHandle rowset, std::span<const BoundColumn> columns, std::span<Variant* const> values);
   DbErr readRecords(DbHandle rowset, DbReadDirection direction, bool isFirstRead, std::span<const BoundColumn> columns,
                     std::size_t maximum, std::vector<Variant>& values, Owned<DbErrorInfo>* error = nullptr);
 

@@ -634,6 +634,20 @@ DbErr DbDll::readColumn(DbHandle rowset, const BoundColumn& column, Variant& val
   return status;
 }
 
+std::size_t DbDll::readValues(DbHandle rowset, std::span<const BoundColumn> columns,
+                              std::span<Variant* const> values) {
+  std::size_t count = 0;
+  call<&DriverExports::DbReadVariantColumnValue>(Plain, nullptr, [&](auto& driver, auto e) -> DbErr {
+    for (const auto& [binding, type, size] : columns) {
+      const DbErr status = driver.DbReadVariantColumnValue(rowset, binding, type, size, values[count], e);
+      if (status != DbErr_NoError) return status;
+      ++count;
+    }
+    return DbErr_NoError;
+  });
+  return count;
+}
+
 DbErr DbDll::readRecords(DbHandle rowset, DbReadDirection direction, bool isFirstRead,
                          std::span<const BoundColumn> columns, std::size_t maximum, std::vector<Variant>& values,
                          Owned<DbErrorInfo>* error) {

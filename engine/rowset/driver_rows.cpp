@@ -84,8 +84,7 @@ DriverRows::~DriverRows() { release(); }
 
 // Not with long values, of which many take much memory, and not past the host's buffers.
 bool DriverRows::canReadBlocks() const {
-  const auto mayBeLong = [](const Column& column) { return column.type == QEMemoValue || column.type == QEBlobValue; };
-  return goesForwardOnly_ && !pool_ && clientBuffers_.empty() && std::ranges::none_of(columns_, mayBeLong) &&
+  return goesForwardOnly_ && !pool_ && clientBuffers_.empty() && std::ranges::none_of(columns_, &Column::mayBeLong) &&
          dbDll_->hasEntryPoint(&DriverExports::DbReadVariantColumnValue);
 }
 
@@ -553,7 +552,10 @@ void DriverRows::readClientBuffer(const Column& column, Variant& value) const {
 
 // A driver with a thread of its own is asked at once for all that the host reads of each row.
 DbErr DriverRows::readWantedValues() {
-  if (!fetchesSequentially_ && dbDll_->getIsThreadSafe()) return DbErr_NoError;
+  if (!fetchesSequentially_ && dbDll_->getIsThreadSafe()) {
+    readUsualValues();
+    return DbErr_NoError;
+  }
   for (std::size_t i = 0; i < columns_.size(); ++i) {
     Column& column = columns_[columnAt(i)];
     if (!column.clientBuffer.empty() || !(fetchesSequentially_ || column.wasRequested)) continue;
@@ -561,6 +563,26 @@ DbErr DriverRows::readWantedValues() {
     if (status != DbErr_NoError) return status == DbErr_NoMoreRecords ? DbErr_Unexpected : status;
   }
   return DbErr_NoError;
+}
+
+// In one call, which is quicker than one for each. Long values wait until they are asked for, and so does what fails
+// here: the host gets the error then.
+void DriverRows::readUsualValues() {
+  if (!dbDll_->hasEntryPoint(&DriverExports::DbReadVariantColumnValue)) return;
+  usualColumns_.clear();
+  usualValues_.clear();
+  for (Column& column : columns_) {
+    if (!column.wasRequested || !column.clientBuffer.empty() || column.mayBeLong()) continue;
+    usualColumns_.push_back(column.bound());
+    usualValues_.push_back(&column.value.emplace());
+  }
+  if (usualColumns_.empty()) return;
+  std::size_t missing = usualColumns_.size() - dbDll_->readValues(rowset_.get(), usualColumns_, usualValues_);
+  for (std::size_t i = columns_.size(); missing > 0 && i-- > 0;) {
+    if (!columns_[i].value) continue;
+    columns_[i].value.reset();
+    --missing;
+  }
 }
 
 void DriverRows::read(std::size_t position, Variant& value) {
@@ -581,9 +603,9 @@ void DriverRows::read(std::size_t position, Variant& value) {
 }
 
 const Variant* DriverRows::keptValue(std::size_t position) {
-  if (record_.empty()) return nullptr;
   const Column& column = columns_[position];
-  return &record_[column.place];
+  if (column.value) return &*column.value;
+  return record_.empty() ? nullptr : &record_[column.place];
 }
 
 std::size_t DriverRows::readRows(std::span<const std::size_t> columns, std::size_t maximum,

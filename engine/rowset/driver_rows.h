@@ -69,6 +69,7 @@ class DriverRows final : public RowSource {
     bool isNull = true;                      // of the buffer, like its type
     std::uint32_t returnedType = QEUnknownValue;
 
+    bool mayBeLong() const { return type == QEMemoValue || type == QEBlobValue; }
     DbDll::BoundColumn bound() const {
       return {binding, static_cast<std::uint32_t>(type), static_cast<std::uint32_t>(size)};
     }
@@ -149,6 +150,7 @@ class DriverRows final : public RowSource {
   bool isExactInBuffer(const Column& column) const;
   void readClientBuffer(const Column& column, Variant& value) const;
   DbErr readWantedValues();
+  void readUsualValues();
   void forgetValues();
   void freeBookmarks();
 
@@ -179,6 +181,8 @@ class DriverRows final : public RowSource {
   Block block_;
   std::span<Variant> record_;  // the current one's values, if it was read ahead
 
+  std::vector<DbDll::BoundColumn> usualColumns_;  // those that the host reads of each row
+  std::vector<Variant*> usualValues_;
   BufferedRead bufferedRead_;
   Owned<DbErrorInfo> readError_;  // one for all reads, of which there are many
 
