@@ -60,7 +60,7 @@ struct List {
   void free(R& record) const {
     if (!(record.*items)) return;
     for (std::uint32_t i = 0; i < record.*count; ++i) destroy((record.*items)[i]);
-    delete[] (record.*items);
+    delete[](record.*items);
   }
 };
 
@@ -83,7 +83,7 @@ struct Bytes {
     std::memcpy(to.*data, from.*data, from.*length);
   }
   void free(R& record) const {
-    if (record.*isOwned) delete[] (record.*data);
+    if (record.*isOwned) delete[](record.*data);
   }
 };
 

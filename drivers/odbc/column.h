@@ -26,7 +26,9 @@ class Column {
 
   // Whether a value may be longer than its cell, and whether it may as the source describes the column.
   bool canBeCut() const { return isVariable_; }
-  bool isLong() const { return isVariable_ && (type_.size <= 0 || static_cast<std::size_t>(type_.size) * 4 > longest_); }
+  bool isLong() const {
+    return isVariable_ && (type_.size <= 0 || static_cast<std::size_t>(type_.size) * 4 > longest_);
+  }
 
   // The offset behind its place.
   std::size_t end() const {

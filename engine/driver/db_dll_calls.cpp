@@ -634,8 +634,7 @@ DbErr DbDll::readColumn(DbHandle rowset, const BoundColumn& column, Variant& val
   return status;
 }
 
-std::size_t DbDll::readValues(DbHandle rowset, std::span<const BoundColumn> columns,
-                              std::span<Variant* const> values) {
+std::size_t DbDll::readValues(DbHandle rowset, std::span<const BoundColumn> columns, std::span<Variant* const> values) {
   std::size_t count = 0;
   call<&DriverExports::DbReadVariantColumnValue>(Plain, nullptr, [&](auto& driver, auto e) -> DbErr {
     for (const auto& [binding, type, size] : columns) {

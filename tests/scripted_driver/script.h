@@ -54,9 +54,9 @@ struct Script {
   std::optional<bool> matches;  // otherwise logons with as many properties do
   std::function<void(const DbLogonInfo&)> onLogon;
   std::uint32_t uiRequest = 0;  // the latest one of a logon dialog
-  int pendingLogons = 0;      // that many calls answer that the logon goes on
-  int pendingExecutions = 0;  // of each query
-  std::uint32_t score = 0;    // for data files and rowsets to attach to; the latter show the first table
+  int pendingLogons = 0;        // that many calls answer that the logon goes on
+  int pendingExecutions = 0;    // of each query
+  std::uint32_t score = 0;      // for data files and rowsets to attach to; the latter show the first table
 
   // By entry point. "logon" fails after the returned logon has been filled in, "execution" after the
   // pending executions.

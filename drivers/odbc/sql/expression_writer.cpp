@@ -18,6 +18,9 @@ namespace {
 // Of QESummaryOperationEnum.
 enum Summary : std::uint32_t { none = 0, maximum = 3, minimum = 4, count = 5, distinctCount = 6, firstStatistic = 7 };
 
+// Sources number them with 16 bits, some with a sign. StoredValues has no limit.
+constexpr std::size_t mostParameters = 30'000;
+
 // By summary.
 constexpr std::u16string_view summaryOpenings[] = {
     u"",          u"SUM(",    u"AVG(", u"MAX(", u"MIN(", u"COUNT(", u"COUNT(DISTINCT ", u"STDDEV_SAMP(", u"STDDEV_POP(",
@@ -110,7 +113,7 @@ std::u16string ExpressionWriter::value(const DbValue& value) {
     if (forDisplay_) return u"{?" + name + u"}";
     fail(u"The parameter " + name + u" has no value. Give it one and run the query again.");
   }
-  if (isLiteral(value)) return writeLiteral(dialect_, value, value.valueType, true);
+  if (isLiteral(value) || isFull(1)) return writeLiteral(dialect_, value, value.valueType, true);
   values_.emplace_back(&value);
   return parameterText_ ? parameterText_(values_.size() - 1, 1) : u"?";
 }
@@ -118,8 +121,8 @@ std::u16string ExpressionWriter::value(const DbValue& value) {
 std::u16string ExpressionWriter::values(std::span<const DbValue* const> values) {
   std::u16string list;
   const auto add = [&](std::u16string_view text) { list.append(list.empty() ? u"" : u", ").append(text); };
-  if (std::ranges::all_of(values, [&](const DbValue* value) { return isLiteral(*value); })) {
-    for (const DbValue* value : values) add(this->value(*value));
+  if (isFull(values.size()) || std::ranges::all_of(values, [&](const DbValue* value) { return isLiteral(*value); })) {
+    for (const DbValue* value : values) add(writeLiteral(dialect_, *value, value->valueType, true));
     return list;
   }
   for (const DbValue* value : values) {
@@ -127,6 +130,10 @@ std::u16string ExpressionWriter::values(std::span<const DbValue* const> values) 
     if (!parameterText_) add(u"?");
   }
   return parameterText_ ? parameterText_(values_.size() - values.size(), values.size()) : list;
+}
+
+bool ExpressionWriter::isFull(std::size_t more) const {
+  return !dialect_.hasLooseTypes && values_.size() + more > mostParameters;
 }
 
 // Where each parameter costs a query of its own (see StoredValues), whole numbers are quicker without.

@@ -290,6 +290,17 @@ TEST(SqlWriter, ManyEqualitiesBecomeAList) {
             "SELECT 1\nFROM \"t\"\nWHERE \"t\".\"n\" IN (" + marks + ") OR \"t\".\"n\" IS NULL" + values);
 }
 
+TEST(SqlWriter, ValuesBeyondAllLimitsAreLiterals) {
+  QueryDefinition query;
+  const auto n = field(query.addTable(u"t"), u"n", QEStringValue);
+  std::vector<Owned<DbValue>> texts;
+  for (int i = 0; i < 70'000; ++i) texts.push_back(text(u"it's"));
+  query.where(criterion(n, equal, makeListValue(QEStringValue, std::move(texts))));
+  const SqlStatement sql = writeQuery(standard(), *query, nullptr);
+  EXPECT_TRUE(sql.parameters.empty());
+  EXPECT_TRUE(sql.text.ends_with(u", 'it''s')"));
+}
+
 TEST(SqlWriter, Literals) {
   const Owned<DbValue> nothing;
   const std::uint64_t large = UINT64_MAX;
