@@ -1,8 +1,10 @@
 // A million rows of eight columns from SQLite into VARIANTs: as hosts read them from a rowset, through the engine's
 // driver layer alone, and as a good plain ODBC program fetches them: blocks of rows in bound columns. The same for
-// fewer rows with long values, and for a host that has the rows written to memory of its own.
+// fewer rows with long values, and for a host that has the rows written to memory of its own. The environment variable
+// TVQE_TEST_CONNECTION leads to a PostgreSQL database instead, where the tables stay.
 
 #include <benchmark/benchmark.h>
+#include <tvplatform/files.h>
 #include <tvplatform/text.h>
 #include <tvplatform/values.h>
 
@@ -36,7 +38,12 @@ const std::filesystem::path& databasePath() {
   return path;
 }
 
-std::string connectionString() { return "DRIVER=SQLite3;StepAPI=1;BigInt=1;Database=" + databasePath().string(); }
+std::u16string server() { return environmentValue(u"TVQE_TEST_CONNECTION"); }
+
+std::string connectionString() {
+  if (!server().empty()) return toUtf8(server()) + ";UseDeclareFetch=1;Fetch=1000;BoolsAsChar=0";
+  return "DRIVER=SQLite3;StepAPI=1;BigInt=1;Database=" + databasePath().string();
+}
 
 // A connection of ODBC's own.
 struct Odbc {
@@ -64,17 +71,30 @@ struct Odbc {
 
 void makeDatabase() {
   static const bool isMade = [] {
+    const std::string count = std::to_string(rowCount), longCount = std::to_string(longRowCount);
+    if (!server().empty()) {
+      Odbc().execute("DROP TABLE IF EXISTS t, long");
+      Odbc().execute(
+          "CREATE TABLE t AS SELECT n AS id, n * 1.25::float AS amount, ('Customer ' || n)::varchar(40) AS name, "
+          "DATE '2026-12-31' AS ordered, TIMESTAMP '2026-12-31 23:59:59' AS changed, n % 2 = 1 AS isopen, "
+          "CASE WHEN n % 3 > 0 THEN 'A remark of some length on order ' || n END::varchar(100) AS remark, "
+          "n / 7.0::float AS price FROM generate_series(1::bigint, " +
+          count + ") n");
+      Odbc().execute(
+          "CREATE TABLE long AS SELECT n AS id, repeat('x', (10000 + n % 1000)::int) AS t, "
+          "decode(repeat('00', (20000 + n % 1000)::int), 'hex') AS b FROM generate_series(1::bigint, " +
+          longCount + ") n");
+      return true;
+    }
     Odbc().execute(
         "CREATE TABLE t (id INTEGER, amount DOUBLE, name VARCHAR(40), ordered DATE, changed TIMESTAMP, "
         "isOpen BOOLEAN, remark VARCHAR(100), price DOUBLE)");
-    Odbc().execute("INSERT INTO t WITH RECURSIVE r(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM r WHERE n < " +
-                   std::to_string(rowCount) +
+    Odbc().execute("INSERT INTO t WITH RECURSIVE r(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM r WHERE n < " + count +
                    ") SELECT n, n * 1.25, 'Customer ' || n, '2026-12-31', '2026-12-31 23:59:59', n % 2, "
                    "CASE n % 3 WHEN 0 THEN NULL ELSE 'A remark of some length on order ' || n END, n / 7.0 FROM r");
     Odbc().execute("CREATE TABLE long (id INTEGER, t TEXT, b BLOB)");
     Odbc().execute("INSERT INTO long WITH RECURSIVE r(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM r WHERE n < " +
-                   std::to_string(longRowCount) +
-                   ") SELECT n, printf('%.*c', 10000 + n % 1000, 'x'), zeroblob(20000 + n % 1000) FROM r");
+                   longCount + ") SELECT n, printf('%.*c', 10000 + n % 1000, 'x'), zeroblob(20000 + n % 1000) FROM r");
     return true;
   }();
   (void)isMade;
@@ -90,8 +110,8 @@ void throughDriver(benchmark::State& state, const std::u16string& table, int exp
     const auto driver = std::make_shared<DbDll>(settings);
     Owned<DbLogonInfo> logon;
     Owned<DbProperty> file;
-    setText(file->name, u"Data File");
-    SetDbValueBuffer(*file->value, QEStringValue, newText(databasePath().u16string()));
+    setText(file->name, server().empty() ? u"Data File" : u"Connection String");
+    SetDbValueBuffer(*file->value, QEStringValue, newText(server().empty() ? databasePath().u16string() : server()));
     add(*logon->logonProperties, file.get());
     std::optional<Owned<DbLogonInfo>> returned;
     DbHandle connection = 0;
@@ -135,7 +155,7 @@ struct HostConnection {
     session->CreateConnection(connection.put());
     connection->put_DatabaseDLL(Bstr(u"tvdb_odbc.dll").get());
     ask(connection.get(), &IQEConnection::get_LogonProperties)
-        ->FromString(Bstr(u"Data File=" + databasePath().u16string()).get());
+        ->FromString(Bstr(server().empty() ? u"Data File=" + databasePath().u16string() : server()).get());
     connection->Open(QEOpenConnection_Default);
   }
 };
