@@ -40,7 +40,30 @@ Variant convertScalar(QEValueTypeEnum type, Variant value) {
   return value;
 }
 
-Variant convertArray(QEValueTypeEnum type, Variant value) {
+bool isNumberOrText(const VARIANT& value) {
+  const VARTYPE type = VariantGetType(value);
+  return VariantIsInteger(value) || type == VT_R4 || type == VT_R8 || type == VT_CY || type == VT_DECIMAL ||
+         type == VT_BSTR;
+}
+
+// 1.5 isn't 2, and 70000 is greater than any number of 16 bits.
+Variant convertComparedScalar(QEValueTypeEnum type, Variant value) {
+  if (!isNumber(type) || !isNumberOrText(value)) return convertScalar(type, std::move(value));
+  Variant number = std::move(value);
+  if (VariantGetType(number) == VT_R4) number = convertScalar(QENumberValue, std::move(number));
+  if (VariantGetType(number) == VT_BSTR && FAILED(VariantChangeType(&number, &number, 0, VT_DECIMAL)))
+    changeType(number, VT_R8);
+  Variant converted;
+  const bool isHeld = SUCCEEDED(VariantChangeType(&converted, &number, 0, ValueTypeToVarType(type))) &&
+                      (type == QENumberValue || CompareVariants(converted, number, type, true) == VARCMP_EQ);
+  return isHeld ? converted : number;
+}
+
+using ScalarConversion = Variant (*)(QEValueTypeEnum, Variant);
+
+Variant convertValue(QEValueTypeEnum type, Variant value, ScalarConversion convertScalar);
+
+Variant convertArray(QEValueTypeEnum type, Variant value, ScalarConversion convertScalar) {
   const VARTYPE target = ValueTypeToVarType(type);
   if (VariantGetArrayElementType(value) == target) return value;
   SAFEARRAY* array = VariantGetArray(value);
@@ -49,21 +72,33 @@ Variant convertArray(QEValueTypeEnum type, Variant value) {
   const SafeArrayElements elements(array);
   SafeArray converted(VT_VARIANT, elements.size());
   const ArrayAccess<VARIANT> targets(converted.get());
-  for (std::size_t i = 0; i < elements.size(); ++i) targets[i] = ConvertRangeValue(type, Variant(elements[i])).detach();
+  for (std::size_t i = 0; i < elements.size(); ++i)
+    targets[i] = convertValue(type, Variant(elements[i]), convertScalar).detach();
   return Variant(std::move(converted), VT_VARIANT);
 }
 
-void convertRange(QEValueTypeEnum type, IQERangeValue& range) {
+void convertRange(QEValueTypeEnum type, IQERangeValue& range, ScalarConversion convertScalar) {
   const Variant start = ask(&range, &IQERangeValue::get_StartValue);
   const Variant end = ask(&range, &IQERangeValue::get_EndValue);
   // An object stays as it is, also a range that would lead back here.
-  const auto convertEnd = [type](const Variant& value) {
-    return VariantIsInterface(value) ? value : ConvertRangeValue(type, value);
+  const auto convertEnd = [=](const Variant& value) {
+    return VariantIsInterface(value) ? value : convertValue(type, value, convertScalar);
   };
   const Variant newStart = convertEnd(start);
   const Variant newEnd = convertEnd(end);
   if (newStart.vt != start.vt) range.put_StartValue(newStart);
   if (newEnd.vt != end.vt) range.put_EndValue(newEnd);
+}
+
+Variant convertValue(QEValueTypeEnum type, Variant value, ScalarConversion convertScalar) {
+  const VARTYPE source = VariantGetType(value);
+  if (source == VT_EMPTY || source == VT_NULL) return value;
+  if (VariantIsInterface(value)) {
+    if (const auto range = query<IQERangeValue>(VariantGetInterface(value))) convertRange(type, *range, convertScalar);
+    return value;
+  }
+  if (VariantIsArray(value) && !VariantIsByteArray(value)) return convertArray(type, std::move(value), convertScalar);
+  return convertScalar(type, std::move(value));
 }
 
 }  // namespace
@@ -151,14 +186,11 @@ Variant MakeDefaultValue(QEValueTypeEnum type) {
 }
 
 Variant ConvertRangeValue(QEValueTypeEnum type, Variant value) {
-  const VARTYPE source = VariantGetType(value);
-  if (source == VT_EMPTY || source == VT_NULL) return value;
-  if (VariantIsInterface(value)) {
-    if (const auto range = query<IQERangeValue>(VariantGetInterface(value))) convertRange(type, *range);
-    return value;
-  }
-  if (VariantIsArray(value) && !VariantIsByteArray(value)) return convertArray(type, std::move(value));
-  return convertScalar(type, std::move(value));
+  return convertValue(type, std::move(value), convertScalar);
+}
+
+Variant ConvertComparedValue(QEValueTypeEnum type, Variant value) {
+  return convertValue(type, std::move(value), convertComparedScalar);
 }
 
 std::optional<DATE> ParseDateTimeText(std::u16string_view text) {

@@ -23,6 +23,8 @@ Variant MakeDefaultValue(QEValueTypeEnum type);
 // in place. Empty values and other objects stay as they are. Throws ResultError with the code of a
 // failed conversion.
 Variant ConvertRangeValue(QEValueTypeEnum type, Variant value);
+// The same for what values of the type are compared with: a number that the type can't hold unchanged stays as it is.
+Variant ConvertComparedValue(QEValueTypeEnum type, Variant value);
 
 // Understands one form only, 2003/04/05 06:07:08.09.
 std::optional<DATE> ParseDateTimeText(std::u16string_view text);

@@ -58,7 +58,7 @@ HRESULT CQERangeInfoNode::put_Value(VARIANT value) {
     ThrowIfFailed(VariantCopyInd(&copy, &value));
     condition_.value.clear();
     const QEValueTypeEnum type = ask(condition_.field.get(), &IQEField::get_DataType, QEUnknownValue);
-    condition_.value = type == QEUnknownValue ? std::move(copy) : ConvertRangeValue(type, std::move(copy));
+    condition_.value = type == QEUnknownValue ? std::move(copy) : ConvertComparedValue(type, std::move(copy));
   });
 }
 

@@ -1,7 +1,6 @@
 #include "rowset/parent_links.h"
 
 #include "core/getters.h"
-#include "core/numbers.h"
 #include "core/variants.h"
 #include "criteria/cqe_link_node.h"
 #include "criteria/cqe_range_info_node.h"
@@ -34,12 +33,6 @@ Operators operatorsOf(QELinkOperatorEnum link) {
     default:
       throw QEException(E_INVALIDARG);
   }
-}
-
-// A whole number in place of one with a fraction, or an amount of money in place of a finer one.
-bool isRounded(const VARIANT& value, const VARIANT& kept) {
-  if (!VariantIsInteger(kept) && kept.vt != VT_CY) return false;
-  return RoundDoubleToFifteenDigits(VariantGetDouble(value)) != VariantGetDouble(kept);
 }
 
 bool belongsToRowset(IQEField* field) {
@@ -154,10 +147,8 @@ class ParentLinks::CriteriaBuilder {
     ThrowIfFailed(node->put_Operator(rangeOperator));
     const HRESULT result = node->put_Value(value);
     // What the field can't hold is no value of it, either.
-    if (result == DISP_E_TYPEMISMATCH || result == DISP_E_OVERFLOW) return nullptr;
+    if (result == DISP_E_TYPEMISMATCH) return nullptr;
     ThrowIfFailed(result);
-    if (rangeOperator == QESelectIfEqual && isRounded(value, ask(node.get(), &IQERangeInfoNode::get_Value)))
-      return nullptr;
     return node;
   }
 

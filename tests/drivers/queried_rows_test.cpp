@@ -1,0 +1,347 @@
+// The rows that hosts get for their queries, over one connection or several.
+
+#include <tvplatform/text.h>
+#include <tvqe/query.h>
+
+#include <algorithm>
+#include <map>
+
+#include "core/collection.h"
+#include "core/driver_values.h"
+#include "core/getters.h"
+#include "core/variants.h"
+#include "drivers/source_under_test.h"
+#include "session/cqe_session.h"
+
+namespace tv {
+namespace {
+
+using Rows = std::vector<std::string>;
+using Node = ComPtr<IQERangeInfoNode>;
+
+struct QueriedRows : SourceUnderTest {
+  QueriedRows() { startQuery(); }
+
+  // ---- Tables and fields: "b.x", or "2:b.x" over a second connection ----
+
+  ComPtr<IQEConnection> connection(char16_t number = u'1') {
+    ComPtr<IQEConnection>& connection = connections_[number];
+    if (connection) return connection;
+    session->CreateConnection(connection.put());
+    connection->put_DatabaseDLL(Bstr(u"odbc").get());
+    connection->put_ConnectionString(Bstr(connectionString()).get());
+    EXPECT_EQ(connection->Open(QEOpenConnection_Default), S_OK);
+    return connection;
+  }
+  ComPtr<IQETable> table(std::u16string_view name) {
+    const bool isElsewhere = name.size() > 1 && name[1] == u':';
+    ComPtr<IQETable> table;
+    EXPECT_EQ(ask(connection(isElsewhere ? name[0] : u'1').get(), &IQEConnection::get_Tables)
+                  ->get_Item(Variant(name.substr(isElsewhere ? 2 : 0)), table.put()),
+              S_OK);
+    return table;
+  }
+  ComPtr<IQEField> field(std::u16string_view name) {
+    const std::size_t dot = name.find(u'.');
+    ComPtr<IQEField> field;
+    EXPECT_EQ(ask(table(name.substr(0, dot)).get(), &IQETable::get_Fields)
+                  ->get_Item(Variant(name.substr(dot + 1)), field.put()),
+              S_OK);
+    return field;
+  }
+
+  // ---- Queries ----
+
+  void startQuery() { session->CreateQueryInfo(query.put()); }
+  void require(std::initializer_list<std::u16string_view> names) {
+    for (const auto name : names) ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(field(name).get());
+  }
+  void link(std::u16string_view from, std::u16string_view to, QEJoinTypeEnum type = QEInnerJoin,
+            QELinkOperatorEnum comparison = QEEqualLink) {
+    ComPtr<IQELink> link;
+    session->CreateLink(link.put());
+    link->put_FromField(field(from).get());
+    link->put_ToField(field(to).get());
+    link->put_JoinType(type);
+    link->put_LinkOperator(comparison);
+    ask(query.get(), &IQEQueryInfo::get_Links)->Add(link.get());
+  }
+  Node condition(const ComPtr<IQEField>& field, QERangeOperatorEnum is, const Variant& value = {}) {
+    Node node;
+    session->CreateRangeInfoNode(node.put());
+    node->put_Field(field.get());
+    node->put_Operator(is);
+    EXPECT_EQ(node->put_Value(value), S_OK);
+    return node;
+  }
+  Node join(QERangeNodeTypeEnum type, std::initializer_list<Node> nodes) {
+    Node node;
+    session->CreateRangeInfoNode(node.put());
+    node->put_NodeType(type);
+    for (const Node& child : nodes) ask(node.get(), &IQERangeInfoNode::get_ChildNodes)->Add(child.get());
+    return node;
+  }
+  static Variant list(std::initializer_list<Variant> values) {
+    SafeArray array(VT_VARIANT, values.size());
+    const ArrayAccess<VARIANT> elements(array.get());
+    for (std::size_t i = 0; i < values.size(); ++i) elements[i] = Variant(values.begin()[i]).detach();
+    return Variant(std::move(array), VT_VARIANT);
+  }
+  Variant range(const Variant& start, const Variant& end) {
+    ComPtr<IQERangeValue> range;
+    session->CreateRangeValue(range.put());
+    range->put_StartValue(start);
+    range->put_EndValue(end);
+    return Variant(range.get());
+  }
+  // Of no table, with a value for this query.
+  ComPtr<IQEParameter> parameter(const Variant& value, QEValueTypeEnum type = QEInt32sValue) {
+    ComPtr<IQEParameters> parameters;
+    ComPtr<IQEParameter> parameter;
+    session->CreateParameters(parameters.put());
+    EXPECT_EQ(parameters->MakeParameterWithId(nullptr, nullptr, Bstr(u"p").get(), nullptr, QEInputParameter, type, 4, 0,
+                                              VARIANT_TRUE, VARIANT_FALSE, VARIANT_FALSE, Variant(), parameter.put()),
+              S_OK);
+    if (value.vt != VT_EMPTY) ask(query.get(), &IQEQueryInfo::get_ParameterInputValues)->Add(parameter.get(), value);
+    return parameter;
+  }
+  Node condition(std::u16string_view name, QERangeOperatorEnum is, const Variant& value = {}) {
+    return condition(field(name), is, value);
+  }
+
+  // Sorted, since sources give them in any order.
+  Rows rowsOf(const ComPtr<IQERowset>& rowset) {
+    Rows texts;
+    const auto columns = itemsOf<IQERowsetColumn>(ask(rowset.get(), &IQERowset::get_Columns).get());
+    for (VARIANT_BOOL isAtEnd; rowset->get_EOF(&isAtEnd) == S_OK && !isAtEnd;) {
+      std::string& text = texts.emplace_back();
+      for (const auto& column : columns) {
+        const Variant value = ask(column.get(), &IQERowsetColumn::get_Value);
+        text += (text.empty() ? "" : " ") + (value.vt == VT_EMPTY ? "-" : toUtf8(VariantToString(value)));
+      }
+      if (FAILED(rowset->MoveNext())) return {"failed"};
+    }
+    std::ranges::sort(texts);
+    return texts;
+  }
+  Rows rowsOfQuery(QEOpenRowsetOptionEnum options = QEOpenRowset_CreateComposite) {
+    ComPtr<IQERowset> rowset;
+    if (FAILED(query->OpenRowset(options, rowset.put()))) return {"failed: " + reason()};
+    return rowsOf(rowset);
+  }
+  Rows where(const Node& criteria) {
+    query->put_RangeInfo(criteria.get());
+    return rowsOfQuery();
+  }
+  std::string reason() {
+    ComPtr<IQEError> error;
+    const auto errors = itemsOf<IQEError>(ask(session.get(), &IQESession::get_Errors).get());
+    return errors.empty() ? "" : toUtf8(ask(errors.back().get(), &IQEError::get_ErrorMessage));
+  }
+
+  const ComPtr<CQESession> session = make<CQESession>();
+  ComPtr<IQEQueryInfo> query;
+
+ private:
+  std::map<char16_t, ComPtr<IQEConnection>> connections_;
+};
+
+TEST_F(QueriedRows, NumbersAreComparedAsNumbers) {
+  makeTable(u"numbers", u"b INTEGER, s SMALLINT, d DECIMAL(10,2)");
+  run(u"INSERT INTO numbers VALUES (1, 1, 1), (2, 2, 2), (3, 3, 3)");
+  require({u"numbers.b"});
+  for (const char16_t* name : {u"numbers.b", u"numbers.s", u"numbers.d"}) {
+    SCOPED_TRACE(toUtf8(name));
+    const auto is = [&](QERangeOperatorEnum test, const Variant& value) { return where(condition(name, test, value)); };
+    EXPECT_EQ(is(QESelectIfGreaterThan, Variant(1.5)), (Rows{"2", "3"}));
+    EXPECT_EQ(is(QESelectIfEqual, Variant(1.5)), Rows());
+    EXPECT_EQ(is(QESelectIfNotEqual, Variant(1.5)), (Rows{"1", "2", "3"}));
+    EXPECT_EQ(is(QESelectIfLessThan, Variant(1.5)), Rows{"1"});
+    EXPECT_EQ(is(QESelectIfGreaterThan, Variant(u"1.5")), (Rows{"2", "3"}));
+    EXPECT_EQ(is(QESelectIfLessThan, Variant(70000)), (Rows{"1", "2", "3"}));
+    EXPECT_EQ(is(QESelectIfEqual, Variant(70000)), Rows());
+    EXPECT_EQ(is(QESelectIfLessThan, Variant(1e10)), (Rows{"1", "2", "3"}));
+    EXPECT_EQ(is(QESelectIfNotEqual, Variant(1e30)), (Rows{"1", "2", "3"}));
+    EXPECT_EQ(is(QESelectIfEqual, list({Variant(1.5), Variant(u"2.0"), Variant(1e10)})), Rows{"2"});
+    EXPECT_EQ(is(QESelectIfEqual, range(Variant(1.5), Variant(2.5))), Rows{"2"});
+  }
+}
+
+TEST_F(QueriedRows, NumbersOfOtherTypesMeetInLinks) {
+  makeTable(u"fractions", u"x DOUBLE PRECISION");
+  makeTable(u"wholes", u"n INTEGER");
+  run(u"INSERT INTO fractions VALUES (0.5), (1), (10000000000)");
+  run(u"INSERT INTO wholes VALUES (0), (1)");
+  const auto rows = [&](QELinkOperatorEnum comparison) {
+    startQuery();
+    require({u"fractions.x", u"2:wholes.n"});
+    link(u"fractions.x", u"2:wholes.n", QEInnerJoin, comparison);
+    return rowsOfQuery();
+  };
+  EXPECT_EQ(rows(QEEqualLink), Rows{"1 1"});
+  EXPECT_EQ(rows(QELessThanOrEqualLink), (Rows{"0.5 1", "1 1"}));
+  EXPECT_EQ(rows(QENotEqualLink), (Rows{"0.5 0", "0.5 1", "1 0", "10000000000 0", "10000000000 1"}));
+}
+
+// A source that groups, sorts and joins tests them itself; those of a procedure or a command are the engine's to test.
+TEST_F(QueriedRows, ConditionsThatStateNothingLeaveNothingOut) {
+  makeTable(u"stated", u"x INTEGER");
+  run(u"INSERT INTO stated VALUES (1), (2), (3)");
+  require({u"stated.x"});
+  Node empty, appended;
+  session->CreateRangeInfoNode(empty.put());
+  session->CreateRangeInfoNode(appended.put());
+  appended->AppendANDedCriteria(condition(u"stated.x", QESelectIfGreaterThan, Variant(1)).get());
+  EXPECT_EQ(where(empty), (Rows{"1", "2", "3"}));
+  EXPECT_EQ(where(appended), (Rows{"2", "3"}));
+  EXPECT_EQ(where(join(QERange_OrNode, {empty, condition(u"stated.x", QESelectIfEqual, Variant(1))})), Rows{"1"});
+  EXPECT_EQ(where(join(QERange_AndNode, {})), (Rows{"1", "2", "3"}));
+  EXPECT_EQ(where(join(QERange_OrNode, {})), Rows());
+}
+
+TEST_F(QueriedRows, ConditionsWithoutAColumnAreDecided) {
+  makeTable(u"decided", u"x INTEGER, y INTEGER");
+  run(u"INSERT INTO decided VALUES (1, 10), (2, 20), (3, 30)");
+  require({u"decided.x"});
+  const auto five = parameter(Variant(5));
+  const Node isFive = condition(five, QESelectIfEqual, Variant(5));
+  const Node isSix = condition(five, QESelectIfEqual, Variant(6));
+  const Node isOne = condition(u"decided.x", QESelectIfEqual, Variant(1));
+  const Rows all{"1", "2", "3"};
+  EXPECT_EQ(where(isFive), all);
+  EXPECT_EQ(where(isSix), Rows());
+  EXPECT_EQ(where(join(QERange_OrNode, {isSix, isOne})), Rows{"1"});
+  EXPECT_EQ(where(join(QERange_OrNode, {isFive, isOne})), all);
+  EXPECT_EQ(where(join(QERange_AndNode, {isFive, isOne})), Rows{"1"});
+  EXPECT_EQ(where(join(QERange_AndNode, {isSix, isOne})), Rows());
+
+  const Variant y(field(u"decided.y").get()), x(field(u"decided.x").get());
+  const auto twenty = parameter(Variant(20));
+  EXPECT_EQ(where(condition(twenty, QESelectIfEqual, y)), Rows{"2"});
+  EXPECT_EQ(where(condition(twenty, QESelectIfLessThan, y)), Rows{"3"});
+  EXPECT_EQ(where(condition(twenty, QESelectIfEqual, range(x, y))), (Rows{"2", "3"}));
+  EXPECT_EQ(where(condition(twenty, QESelectIfNotEqual, range(x, y))), Rows{"1"});
+  EXPECT_EQ(where(condition(twenty, QESelectIfEqual, list({Variant(1), y}))), Rows{"2"});
+  EXPECT_EQ(where(condition(u"decided.y", QESelectIfEqual, Variant(twenty.get()))), Rows{"2"});
+  EXPECT_EQ(where(condition(u"decided.y", QESelectIfNotEqual, list({Variant(twenty.get()), Variant(10)}))), Rows{"3"});
+}
+
+TEST_F(QueriedRows, NothingIsEqualToNothing) {
+  makeTable(u"missing", u"x INTEGER");
+  run(u"INSERT INTO missing VALUES (1), (2), (NULL)");
+  require({u"missing.x"});
+  const Variant nothings[] = {Variant(), list({}), list({Variant()}), Variant(parameter({}).get())};
+  for (const Variant& nothing : nothings) {
+    EXPECT_EQ(where(condition(u"missing.x", QESelectIfEqual, nothing)), Rows());
+    EXPECT_EQ(where(condition(u"missing.x", QESelectIfNotEqual, nothing)), (Rows{"1", "2"}));
+  }
+  const Variant one = list({Variant(1), Variant()});
+  EXPECT_EQ(where(condition(u"missing.x", QESelectIfEqual, one)), Rows{"1"});
+  EXPECT_EQ(where(condition(u"missing.x", QESelectIfNotEqual, one)), Rows{"2"});
+  EXPECT_EQ(where(condition(u"missing.x", QESelectIfIsNull)), Rows{"-"});
+}
+
+TEST_F(QueriedRows, TopNBringsItsTable) {
+  makeTable(u"sellers", u"id INTEGER, name VARCHAR(10)");
+  makeTable(u"sales", u"seller INTEGER, amount INTEGER");
+  run(u"INSERT INTO sellers VALUES (1, 'Ann'), (2, 'Bob'), (3, 'Cid')");
+  run(u"INSERT INTO sales VALUES (1, 10), (2, 30), (3, 20)");
+  require({u"sellers.name"});
+  link(u"sellers.id", u"sales.seller");
+  ComPtr<IQESummaryField> sum;
+  session->CreateSummaryField(sum.put());
+  sum->put_SummarizedField(field(u"sales.amount").get());
+  ComPtr<IQETopNInfo> top;
+  session->CreateTopNInfo(top.put());
+  top->put_GroupField(field(u"sellers.name").get());
+  top->put_SummaryField(sum.get());
+  top->put_NumberToDo(1);
+  ask(query.get(), &IQEQueryInfo::get_TopNInfos)->Add(top.get());
+  EXPECT_EQ(rowsOfQuery(), Rows{"Bob"});
+}
+
+struct JoinedRowsOfQueries : QueriedRows {
+  JoinedRowsOfQueries() {
+    for (const char16_t* name : {u"jm", u"ja", u"jb", u"jc"}) makeTable(name, u"id INTEGER, x INTEGER");
+    run(u"INSERT INTO jm VALUES (1, 1), (2, 2), (3, 3)");
+    run(u"INSERT INTO ja VALUES (1, 10), (1, 11), (2, 20)");
+    run(u"INSERT INTO jb VALUES (1, 100), (3, 300)");
+    run(u"INSERT INTO jc VALUES (10, 1), (20, 300), (11, 100), (10, 100)");
+    require({u"jm.id", u"2:ja.x", u"3:jb.x"});
+  }
+};
+
+TEST_F(JoinedRowsOfQueries, StandSideBySideWhicheverWayTheyAreLinked) {
+  link(u"jm.id", u"2:ja.id", QEParallelJoin);
+  link(u"3:jb.id", u"jm.id", QEParallelJoin);
+  EXPECT_EQ(rowsOfQuery(), (Rows{"1 10 1 100 1", "1 11 1 - -", "2 20 2 - -", "3 - - 300 3"}));
+}
+
+TEST_F(JoinedRowsOfQueries, KeepTheirParentsBesideRowsThatLackTheirOwn) {
+  startQuery();
+  require({u"jm.id", u"2:ja.x", u"3:jc.x"});
+  link(u"jm.id", u"2:ja.id", QEParallelJoin);
+  link(u"2:ja.x", u"3:jc.id");
+  EXPECT_EQ(rowsOfQuery(), (Rows{"1 10 1 1 10", "1 10 1 100 10", "1 11 1 100 11", "2 20 2 300 20", "3 - - - -"}));
+}
+
+TEST_F(JoinedRowsOfQueries, MeetInARing) {
+  startQuery();
+  require({u"jm.id", u"2:ja.x", u"3:jb.x", u"4:jc.id"});
+  link(u"jm.id", u"2:ja.id");
+  link(u"jm.id", u"3:jb.id");
+  link(u"2:ja.x", u"4:jc.id");
+  link(u"3:jb.x", u"4:jc.x");
+  EXPECT_EQ(rowsOfQuery(), (Rows{"1 10 1 100 1 10 100", "1 11 1 100 1 11 100"}));
+}
+
+TEST_F(QueriedRows, ScrollOnlyWhenAsked) {
+  makeTable(u"scrolled", u"x INTEGER");
+  run(u"INSERT INTO scrolled VALUES (1), (2), (3)");
+  require({u"scrolled.x"});
+  ask(query.get(), &IQEQueryInfo::get_SortFields)->Add(field(u"scrolled.x").get(), VARIANT_TRUE);
+  const VARIANT text = Variant(u"SELECT x FROM scrolled ORDER BY x").detach();
+  VARIANT reference{};
+  reference.vt = VT_BYREF | VT_VARIANT;
+  reference.pvarVal = const_cast<VARIANT*>(&text);
+  for (const int options : {QEOpenRowset_Default, QEOpenRowset_ScrollableCursorRequired}) {
+    for (const bool isCommand : {false, true}) {
+      SCOPED_TRACE(testing::Message() << options << isCommand);
+      ComPtr<IQERowset> rowset;
+      const auto wanted = static_cast<QEOpenRowsetOptionEnum>(options);
+      const HRESULT result = isCommand ? connection()->OpenRowset(reference, wanted, Variant(), rowset.put())
+                                       : query->OpenRowset(wanted, rowset.put());
+      ASSERT_EQ(result, S_OK) << reason();
+      const auto column = itemsOf<IQERowsetColumn>(ask(rowset.get(), &IQERowset::get_Columns).get()).front();
+      EXPECT_FALSE(ask(column.get(), &IQERowsetColumn::get_IsCurrentValueNull));
+      EXPECT_EQ(rowset->MoveNext(), S_OK);
+      const bool scrolls = options != QEOpenRowset_Default;
+      EXPECT_EQ(rowset->MovePrevious(), scrolls ? S_OK : QE_E_FORWARD_ONLY);
+      if (!scrolls) {
+        EXPECT_EQ(reason(), "This rowset does not support moving to the previous or last row.");
+      }
+      EXPECT_EQ(rowset->MoveLast(), scrolls ? S_OK : QE_E_FORWARD_ONLY);
+      EXPECT_EQ(ask(column.get(), &IQERowsetColumn::get_Value).lVal, scrolls ? 3 : 2);
+      while (rowset->MoveNext() == S_OK) {
+      }
+      Variant bookmark;
+      EXPECT_EQ(rowset->get_Bookmark(&bookmark), QE_E_PAST_END);
+      EXPECT_EQ(rowset->MoveFirst(), S_OK);
+      EXPECT_EQ(ask(column.get(), &IQERowsetColumn::get_Value).lVal, 1);
+    }
+  }
+  VariantClear(const_cast<VARIANT*>(&text));
+}
+
+TEST_F(QueriedRows, NullsAreKnownBeforeTheyAreRead) {
+  ComPtr<IQERowset> rowset;
+  makeTable(u"nulls", u"x INTEGER");
+  run(u"INSERT INTO nulls VALUES (NULL)");
+  connection()->OpenRowset(Variant(u"SELECT x FROM nulls"), QEOpenRowset_Default, Variant(), rowset.put());
+  ASSERT_TRUE(rowset);
+  const auto column = itemsOf<IQERowsetColumn>(ask(rowset.get(), &IQERowset::get_Columns).get()).front();
+  EXPECT_TRUE(ask(column.get(), &IQERowsetColumn::get_IsCurrentValueNull));
+}
+
+}  // namespace
+}  // namespace tv
