@@ -6,6 +6,7 @@
 #include "core/messages.h"
 #include "criteria/range_info_copy.h"
 #include "criteria/range_info_walks.h"
+#include "criteria/settled_criteria.h"
 #include "driverkit/settings.h"
 #include "planner/query_graph.h"
 #include "planner/table_nodes.h"
@@ -157,8 +158,12 @@ class Planner {
 
   // ---- Which rows ----
 
+  ComPtr<IQERangeInfoNode> settled(const ComPtr<IQERangeInfoNode>& criteria) const {
+    return SettleCriteria(criteria.get(), *query_.parameterInputValues, options_.caseSensitiveStringData, session_);
+  }
+
   void addRecordSelection() {
-    if (query_.rangeInfo) distribute(query_.rangeInfo.get(), 0);
+    if (const auto criteria = settled(query_.rangeInfo)) distribute(criteria.get(), 0);
   }
 
   // What no source can answer alone is tested on joined rows. Nothing else is, since sources may compare texts in
@@ -181,10 +186,11 @@ class Planner {
     }
   }
 
-  // The node that has all fields of the criteria.
+  // The node that has all fields of the criteria. The root sees to those that no row meets.
   Place* placeOfCriteria(IQERangeInfoNode* criteria) {
     FieldSet fields;
     CollectRangeInfoFields(criteria, fields, false);
+    if (fields.objects().empty()) return &places_.front();
     Place* place = nullptr;
     for (const auto& field : fields.objects()) {
       Place* const next = placeOf(field.get());
@@ -215,10 +221,11 @@ class Planner {
   }
 
   void addGroupSelection() {
-    if (!query_.groupRangeInfo) return;
-    Place* const place = placeOfCriteria(query_.groupRangeInfo.get());
+    auto criteria = settled(query_.groupRangeInfo);
+    if (!criteria) return;
+    Place* const place = placeOfCriteria(criteria.get());
     if (!place) throw QEException(E_FAIL);
-    place->query().groupRangeInfo = CopyRangeInfoTree(query_.groupRangeInfo.get(), session_);
+    place->query().groupRangeInfo = std::move(criteria);
   }
 
   // ---- Order, doubles and number of rows ----

@@ -23,17 +23,39 @@ QELinkOperatorEnum mirrored(QELinkOperatorEnum comparison) {
   }
 }
 
+// Why the join can't take the link as one more condition: a message, 0 when it can.
+std::uint32_t refusal(const TableJoin& join, const TableLink& link) {
+  const bool isSameType = join.joinType == QEUnknownJoin || join.joinType == link.joinType;
+  if (!join.conditions.empty() && (!isSameType || join.enforced != link.enforced)) return message::joinTypeDiffers;
+  // From their other end only these mean the same.
+  const bool canTurn = link.joinType == QEInnerJoin && link.comparison != QEDivideLink;
+  return canTurn || join.from->tables.has(link.from) ? 0 : message::linkCycle;
+}
+
 void addCondition(TableJoin& join, const TableLink& link, std::size_t number) {
-  if (!join.conditions.empty()) {
-    const bool isSameType = join.joinType == QEUnknownJoin || join.joinType == link.joinType;
-    if (!isSameType || join.enforced != link.enforced) throw QEException(E_FAIL, message::joinTypeDiffers);
-  }
+  if (const std::uint32_t message = refusal(join, link)) throw QEException(E_FAIL, message);
   join.joinType = link.joinType;
   join.enforced = link.enforced;
-  if (join.from->tables.has(link.from)) return join.conditions.push_back({number, link.from, link.to});
-  // From their other end only these mean the same.
-  if (link.joinType != QEInnerJoin || link.comparison == QEDivideLink) throw QEException(E_FAIL, message::linkCycle);
-  join.conditions.push_back({number, link.to, link.from, true});
+  if (join.from->tables.has(link.from)) join.conditions.push_back({number, link.from, link.to});
+  else join.conditions.push_back({number, link.to, link.from, true});
+}
+
+bool compares(const TableJoin& join, const TableLink& link) {
+  return std::ranges::count(join.conditions, link.from, &JoinCondition::from) &&
+         std::ranges::count(join.conditions, link.to, &JoinCondition::to);
+}
+
+// The link goes to a join that compares its tables already, else to the lowest one that has both. When the former
+// refuses it, one above may take it. False when none did.
+bool addWithin(TableJoin& tree, const TableLink& link, std::size_t number) {
+  if (tree.isTable() || !tree.tables.has(link.from) || !tree.tables.has(link.to)) return false;
+  if (compares(tree, link)) {
+    if (refusal(tree, link)) return false;
+  } else if (addWithin(*tree.from, link, number) || addWithin(*tree.to, link, number)) {
+    return true;
+  }
+  addCondition(tree, link, number);
+  return true;
 }
 
 // Conditions never match the nulls that stand for a missing row, so joins above an outer one can undo it.
@@ -41,12 +63,15 @@ void addCondition(TableJoin& join, const TableLink& link, std::size_t number) {
 void findKeptRows(TableJoin& join, TableSet compared) {
   if (join.isTable()) return;
   const QEJoinTypeEnum type = join.joinType;
-  // All that are neither inner nor right keep the rows of the from side, also the joins that only the engine makes.
-  join.keepsFromRows = type != QEInnerJoin && type != QERightOuterJoin && !compared.meets(join.to->tables);
-  join.keepsToRows = (type == QERightOuterJoin || type == QEFullOuterJoin) && !compared.meets(join.from->tables);
+  // Only the engine makes these, whichever of their sides it reads first.
+  const bool keepsAll = type >= QEParallelJoin && type <= QEProductJoin;
+  const bool keepsFrom = type != QEInnerJoin && type != QERightOuterJoin;
+  const bool keepsTo = type == QERightOuterJoin || type == QEFullOuterJoin;
+  join.keepsFromRows = keepsAll || (keepsFrom && !compared.meets(join.to->tables));
+  join.keepsToRows = keepsAll || (keepsTo && !compared.meets(join.from->tables));
   for (const JoinCondition& condition : join.conditions) {
-    if (!join.keepsFromRows) compared.add(condition.from);
-    if (!join.keepsToRows) compared.add(condition.to);
+    for (const std::size_t table : {condition.from, condition.to})
+      if (!(join.from->tables.has(table) ? join.keepsFromRows : join.keepsToRows)) compared.add(table);
   }
   findKeptRows(*join.from, compared);
   findKeptRows(*join.to, std::move(compared));
@@ -61,7 +86,9 @@ class Forest {
     if (link.from == link.to) throw QEException(E_FAIL, message::linkCycle);
     const TableSet ends = tableSet({link.from, link.to});
     for (const Tree& tree : trees_) {
-      if (tree->tables.includes(ends)) return addCondition(lowestWith(*tree, ends), link, number);
+      if (!tree->tables.includes(ends)) continue;
+      if (!addWithin(*tree, link, number)) throw QEException(E_FAIL, refusal(*tree, link));
+      return;
     }
     Tree from = take(link.from);
     Tree to = take(link.to);

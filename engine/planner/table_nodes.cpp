@@ -11,8 +11,9 @@ namespace tv {
 namespace {
 
 // Rows of several connections are joined by looking up, for a row of one node, those of the nodes below it.
-// That keeps the rows of one side without a match, but not those of both.
+// That keeps the rows of one side without a match, but not those of both; joins of the engine's own have no sides.
 bool canLookUp(const TableJoin& join) {
+  if (join.joinType >= QEParallelJoin && join.joinType <= QEProductJoin) return true;
   if (join.keepsFromRows && join.keepsToRows) return false;
   return join.joinType != QEUnionJoin && join.joinType != QECrossJoin;
 }
@@ -140,6 +141,10 @@ class Splitter {
     for (const JoinCondition& condition : join.conditions) {
       const std::size_t from = nodeOf_[condition.from];
       const std::size_t to = nodeOf_[condition.to];
+      // One that tells which rows of the other side match, but compares nothing of that side
+      const bool isAside = join.from->tables.has(condition.from) == join.from->tables.has(condition.to);
+      const bool isSplit = !(join.tables - nodes_[from]).empty();
+      if (isSplit && isAside && (from == to || join.joinType != QEInnerJoin)) throw UnsupportedJoin(condition.link);
       if (from == to) continue;
       if (!canLookUp(join)) throw UnsupportedJoin(condition.link);
       crossings_.push_back({&join, &condition, from, to});
@@ -151,13 +156,11 @@ class Splitter {
   // A row finds the rows below it by the values of its own node and of those above. Where an outer join needs
   // it the other way round, another node goes to the top.
   void hangUp() {
-    for (const Crossing& crossing : crossings_) {
-      if (!isAbove(crossing.from, crossing.to) && !isAbove(crossing.to, crossing.from))
-        throw QEException(QE_E_JOIN, message::manyToOneLinks);
-    }
     for (std::size_t turns = 0; const Crossing* const crossing = findWrongWay(); ++turns) {
-      if (turns == nodes_.size()) throw UnsupportedJoin(crossing->condition->link);
-      putOnTop(crossing->join->keepsToRows ? crossing->to : crossing->from);
+      if (turns == nodes_.size() + crossings_.size()) throw UnsupportedJoin(crossing->condition->link);
+      const bool areApart = !isAbove(crossing->from, crossing->to) && !isAbove(crossing->to, crossing->from);
+      if (areApart) hangTogether(*crossing);
+      else putOnTop(crossing->join->keepsToRows ? crossing->to : crossing->from);
     }
   }
 
@@ -169,10 +172,40 @@ class Splitter {
     const auto found = std::ranges::find_if(crossings_, [&](const Crossing& crossing) {
       const bool fromAbove = isAbove(crossing.from, crossing.to);
       const bool toAbove = isAbove(crossing.to, crossing.from);
-      if (crossing.join->keepsFromRows) return !fromAbove;
-      return crossing.join->keepsToRows ? !toAbove : !fromAbove && !toAbove;
+      if (crossing.join->keepsFromRows == crossing.join->keepsToRows) return !fromAbove && !toAbove;
+      return crossing.join->keepsFromRows ? !fromAbove : !toAbove;
     });
     return found == crossings_.end() ? nullptr : &*found;
+  }
+
+  // What hangs side by side may as well hang one below the other.
+  void hangTogether(const Crossing& crossing) {
+    const std::size_t from = crossing.from;
+    const std::size_t to = crossing.to;
+    const bool canFromBeAbove = !crossing.join->keepsToRows;
+    const bool canToBeAbove = !crossing.join->keepsFromRows;
+    const bool isHung = (canFromBeAbove && (hangBelow(from, to, true) || hangBelow(*parents_[to], from, false))) ||
+                        (canToBeAbove && (hangBelow(to, from, true) || hangBelow(*parents_[from], to, false)));
+    if (!isHung) throw UnsupportedJoin(crossing.condition->link);
+  }
+  // The lower node comes with the branch that it is in. False when the upper one may lack rows that the branch needn't
+  // miss; a node that is compared with the upper one does.
+  bool hangBelow(std::size_t upper, std::size_t lower, bool areCompared) {
+    std::size_t branch = lower;
+    while (!isAbove(*parents_[branch], upper)) branch = *parents_[branch];
+    const std::size_t common = *parents_[branch];
+    for (std::size_t node = upper; node != common && !(areCompared && branch == lower); node = *parents_[node])
+      if (mayLackRows(node)) return false;
+    parents_[branch] = upper;
+    return upper != common;
+  }
+  // For a row of a node above.
+  bool mayLackRows(std::size_t node) const {
+    return std::ranges::any_of(crossings_, [&](const Crossing& crossing) {
+      if (!crossing.join->keepsFromRows && !crossing.join->keepsToRows) return false;
+      return (crossing.from == node && isAbove(crossing.to, node)) ||
+             (crossing.to == node && isAbove(crossing.from, node));
+    });
   }
   void putOnTop(std::size_t node) {
     std::optional<std::size_t> below;

@@ -40,7 +40,7 @@ void collectFields(IQERangeInfoNode* node, FieldSet& fields, bool includeParamet
   switch (ask(node, &IQERangeInfoNode::get_NodeType, QERange_AndNode)) {
     case QERange_AndNode:
     case QERange_OrNode:
-      for (const auto& child : childNodesOf(node))
+      for (const auto& child : statedNodesOf(node))
         collectFields(child.get(), fields, includeParameters, nextTreeLevel(level));
       break;
     case QERange_FieldRangeNode:
@@ -99,6 +99,11 @@ std::vector<ComPtr<IQETable>> CollectQueryTables(const QueryParts& query, bool i
   CollectQueryDependents(query, fields, true, false);
   UniqueObjects<IQETable> tables;
   for (const auto& field : fields.objects()) AddFieldTables(field.get(), tables);
+  for (std::size_t i = 0; i < query.topNInfos->size(); ++i) {
+    IQETopNInfo* const info = query.topNInfos->item(i);
+    AddFieldTables(ask(info, &IQETopNInfo::get_GroupField).get(), tables);
+    AddFieldTables(ask(info, &IQETopNInfo::get_SummaryField).get(), tables);
+  }
   if (includeJoinInfoTables && query.joinInfo)
     for (const auto& table : CollectJoinTreeTables(query.joinInfo.get())) tables.add(table);
   return tables.objects();

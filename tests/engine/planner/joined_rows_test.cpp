@@ -5,6 +5,7 @@
 #include <array>
 #include <functional>
 #include <random>
+#include <utility>
 
 #include "planner/table_nodes.h"
 
@@ -65,11 +66,13 @@ Rows join(const Rows& from, const Rows& to, QEJoinTypeEnum type, const Test& mat
   return joined;
 }
 
-// Each link that connects two parts joins them, under the conditions of all links between these parts.
+// Each link that connects two parts joins them, under the conditions of all links between these parts. Those of another
+// type wait for the next join.
 Rows joinPlainly(const Query& query, const TableSet& tables) {
   const std::size_t count = query.data.size();
   std::vector<std::size_t> part(count);
   std::vector<Rows> rows(count);
+  std::vector<std::vector<std::size_t>> waiting(count);
   for (std::size_t i = 0; i < count; ++i) {
     part[i] = i;
     rows[i] = query.scan(i);
@@ -80,10 +83,12 @@ Rows joinPlainly(const Query& query, const TableSet& tables) {
     const std::size_t from = part[link.from];
     const std::size_t to = part[link.to];
     if (from == to || !tables.has(link.from) || !tables.has(link.to)) continue;
-    std::vector<std::size_t> conditions;
+    std::vector<std::size_t> conditions = std::exchange(waiting[from], {});
+    conditions.insert(conditions.end(), waiting[to].begin(), waiting[to].end());
     for (std::size_t i = 0; i < links.size(); ++i) {
       const std::size_t ends[] = {part[links[i].from], part[links[i].to]};
-      if ((ends[0] == from && ends[1] == to) || (ends[0] == to && ends[1] == from)) conditions.push_back(i);
+      if ((ends[0] == from && ends[1] == to) || (ends[0] == to && ends[1] == from))
+        (links[i].joinType == link.joinType ? conditions : waiting[from]).push_back(i);
     }
     rows[from] = join(rows[from], rows[to], link.joinType, [&](const Row& row) {
       return std::ranges::all_of(conditions, [&](std::size_t i) { return query.matches(i, row); });

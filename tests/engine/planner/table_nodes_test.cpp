@@ -91,6 +91,8 @@ constexpr Case oneConnection[] = {
     {"A1 B1 C1 D1", "A-B B-C C-D D-A", "AC", "((A B on A=B) C on B=C)"},
     // What the links don't say
     {"A1 B1", "A-B A>B", "AB", "message 222"},
+    // A join above takes what the one below refuses.
+    {"A1 B1 C1", "A-B B>C A>B", "ABC", "((A B on A=B) C on B=C A=B)"},
     {"A1 B1", "A>B B>A", "AB", "message 242"},
     {"A1 B1", "A-B A-A", "AB", "message 242"},
 };
@@ -119,7 +121,14 @@ constexpr Case severalConnections[] = {
     {"A1 B2 C3", "A-B BxC", "ABC", "message 246"},
     // Two parents for one table
     {"A1 B1 C2 D2", "A-B C-D B-C", "ABCD", "message 246"},
-    {"A1 B2 C3 D4", "A-B A-C B-D C-D", "ABCD", "message 246"},
+    // A ring: one branch hangs below the other, unless that may lack rows.
+    {"A1 B2 C3 D4", "A-B A-C B-D C-D", "ABCD", "A {B[A=B] {C[A=C] {D[B=D C=D]}}}"},
+    {"A1 B2 C3 D4", "A>B A-C B>D C>D", "ABCD", "A {C[A=C] {B?[A=B] {D?[B=D C=D]}}}"},
+    {"A1 B2 C3 D4", "A>B A>C B>D C>D", "ABCD", "message 246"},
+    {"A1 B2 C3", "A-B B>C A>B", "ABC", "message 246"},
+    // Joins of the engine's own keep all rows, whichever way they are drawn.
+    {"A1 B2 C3", "A|B C|A", "ABC", "A {B?[A=B]} {C?[C=A]}"},
+    {"A1 B2 C3", "A|B B-C", "ABC", "A {B?[A=B] {C[B=C]}}"},
     // Tables that no links connect
     {"A1 B1", "", "AB", "A {B?[]}"},
     {"A1 B2 C3 D3", "C-D", "ABCD", "(C D on C=D) {A?[]} {B?[]}"},
