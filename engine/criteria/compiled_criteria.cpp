@@ -123,7 +123,7 @@ class CompiledCriteria::Compiler {
     switch (compiled.type) {
       case QERange_AndNode:
       case QERange_OrNode:
-        for (const auto& child : childNodesOf(node))
+        for (const auto& child : statedNodesOf(node))
           compiled.children.push_back(compile(child.get(), nextTreeLevel(level)));
         return compiled;
       case QERange_FieldRangeNode:

@@ -8,21 +8,6 @@ namespace tv {
 
 namespace {
 
-// An append to a new node leaves nodes without a field.
-bool statesNothing(IQERangeInfoNode* node) {
-  switch (ask(node, &IQERangeInfoNode::get_NodeType, QERange_FieldRangeNode)) {
-    case QERange_AndNode:
-    case QERange_OrNode:
-      return false;
-    case QERange_FieldRangeNode: {
-      ComPtr<IQEField> field;
-      return node->get_Field(field.put()) == E_FAIL && !field;
-    }
-    default:
-      return true;
-  }
-}
-
 class ToDriver {
  public:
   ToDriver(const SessionRef& session, const TableRecords& tables, IQEParameterValues* parameterValues)
@@ -37,8 +22,7 @@ class ToDriver {
       case QERange_AndNode:
       case QERange_OrNode: {
         std::vector<Owned<DbRangeInfoNode>> children;
-        for (const auto& child : childNodesOf(node))
-          if (!statesNothing(child.get())) children.push_back(convert(child.get(), nextTreeLevel(level)));
+        for (const auto& child : statedNodesOf(node)) children.push_back(convert(child.get(), nextTreeLevel(level)));
         record->children = releaseList(std::move(children), record->childCount);
         return record;
       }

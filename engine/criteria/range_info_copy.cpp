@@ -12,6 +12,56 @@ namespace tv {
 
 namespace {
 
+// One walk through a value.
+class ValueTranslation {
+ public:
+  ValueTranslation(const SessionRef& session, const ValueTranslator& translate)
+      : session_(session), translate_(translate) {}
+
+  std::optional<Variant> value(const VARIANT& value) const {
+    if (VariantIsByteArray(value)) return std::nullopt;
+    if (VariantIsArray(value)) return list(VariantGetArray(value));
+    IUnknown* const object = VariantGetInterface(value);
+    if (const auto range = query<IQERangeValue>(object)) return this->range(range.get());
+    if (const auto field = query<IQEField>(object)) return translate_(field.get());
+    return std::nullopt;
+  }
+
+ private:
+  std::optional<Variant> list(SAFEARRAY* array) const {
+    const SafeArrayElements elements(array);
+    SafeArray list(VT_VARIANT, elements.size());
+    const ArrayAccess<VARIANT> copies(list.get());
+    bool isTranslated = false;
+    for (std::size_t i = 0; i < elements.size(); ++i) {
+      auto translated = value(elements[i]);
+      isTranslated |= translated.has_value();
+      copies[i] = (translated ? std::move(*translated) : Variant(elements[i])).detach();
+    }
+    if (!isTranslated) return std::nullopt;
+    return Variant(std::move(list), VT_VARIANT);
+  }
+
+  std::optional<Variant> range(IQERangeValue* range) const {
+    RangeEnd ends[] = {startOf(range), endOf(range)};
+    bool isTranslated = false;
+    for (RangeEnd& end : ends) {
+      // A range as an end could lead back here.
+      if (query<IQERangeValue>(VariantGetInterface(end.value))) continue;
+      if (auto translated = value(end.value)) {
+        end.value = std::move(*translated);
+        isTranslated = true;
+      }
+    }
+    if (!isTranslated) return std::nullopt;
+    const auto copy = make<CQERangeValue>(SessionLink::weak(session_.get()), std::move(ends[0]), std::move(ends[1]));
+    return Variant(static_cast<IQERangeValue*>(copy.get()));
+  }
+
+  const SessionRef& session_;
+  const ValueTranslator& translate_;
+};
+
 class Copy {
  public:
   Copy(const SessionRef& session, const FieldTranslator& translate) : session_(session), translate_(translate) {}
@@ -39,7 +89,7 @@ class Copy {
   ComPtr<IQERangeInfoNode> logicalNode(IQERangeInfoNode* source, QERangeNodeTypeEnum type, int level) const {
     auto copy = newNode(type);
     const auto children = ask(copy.get(), &IQERangeInfoNode::get_ChildNodes);
-    for (const auto& child : childNodesOf(source)) {
+    for (const auto& child : statedNodesOf(source)) {
       const auto childCopy = node(child.get(), nextTreeLevel(level));
       if (ask(childCopy.get(), &IQERangeInfoNode::get_NodeType) != QERange_UnspecifiedNode)
         ThrowIfFailed(children->Add(childCopy.get()));
@@ -53,7 +103,11 @@ class Copy {
     if (translate_ && field) {
       field = translate_(field.get());
       if (!field) return newNode(QERange_UnspecifiedNode);
-      if (auto translated = translateValue(value)) value = std::move(*translated);
+      const auto translateField = [&](IQEField* valueField) {
+        const auto translated = translate_(valueField);
+        return translated ? std::optional<Variant>(translated.get()) : std::nullopt;
+      };
+      if (auto translated = TranslateRangeValue(value, session_, translateField)) value = std::move(*translated);
     }
     auto copy = newNode(QERange_FieldRangeNode);
     if (field) ThrowIfFailed(copy->put_Field(field.get()));
@@ -62,52 +116,16 @@ class Copy {
     return copy;
   }
 
-  // Nothing for a value without fields that have a counterpart.
-  std::optional<Variant> translateValue(const VARIANT& value) const {
-    if (VariantIsByteArray(value)) return std::nullopt;
-    if (VariantIsArray(value)) return translateList(VariantGetArray(value));
-    IUnknown* const object = VariantGetInterface(value);
-    if (const auto range = query<IQERangeValue>(object)) return translateRange(range.get());
-    if (const auto field = query<IQEField>(object))
-      if (const auto translated = translate_(field.get())) return Variant(translated.get());
-    return std::nullopt;
-  }
-
-  std::optional<Variant> translateList(SAFEARRAY* array) const {
-    const SafeArrayElements elements(array);
-    SafeArray list(VT_VARIANT, elements.size());
-    const ArrayAccess<VARIANT> copies(list.get());
-    bool isTranslated = false;
-    for (std::size_t i = 0; i < elements.size(); ++i) {
-      auto translated = translateValue(elements[i]);
-      isTranslated |= translated.has_value();
-      copies[i] = (translated ? std::move(*translated) : Variant(elements[i])).detach();
-    }
-    if (!isTranslated) return std::nullopt;
-    return Variant(std::move(list), VT_VARIANT);
-  }
-
-  std::optional<Variant> translateRange(IQERangeValue* range) const {
-    RangeEnd ends[] = {startOf(range), endOf(range)};
-    bool isTranslated = false;
-    for (RangeEnd& end : ends) {
-      // A range as an end could lead back here.
-      if (query<IQERangeValue>(VariantGetInterface(end.value))) continue;
-      if (auto translated = translateValue(end.value)) {
-        end.value = std::move(*translated);
-        isTranslated = true;
-      }
-    }
-    if (!isTranslated) return std::nullopt;
-    const auto copy = make<CQERangeValue>(SessionLink::weak(session_.get()), std::move(ends[0]), std::move(ends[1]));
-    return Variant(static_cast<IQERangeValue*>(copy.get()));
-  }
-
   const SessionRef& session_;
   const FieldTranslator& translate_;
 };
 
 }  // namespace
+
+std::optional<Variant> TranslateRangeValue(const VARIANT& value, const SessionRef& session,
+                                           const ValueTranslator& translate) {
+  return ValueTranslation(session, translate).value(value);
+}
 
 ComPtr<IQERangeInfoNode> CopyRangeInfoTree(IQERangeInfoNode* criteria, const SessionRef& session,
                                            const FieldTranslator& translate) {

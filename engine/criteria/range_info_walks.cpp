@@ -4,6 +4,20 @@
 
 namespace tv {
 
+bool StatesNothing(IQERangeInfoNode* node) {
+  switch (ask(node, &IQERangeInfoNode::get_NodeType, QERange_FieldRangeNode)) {
+    case QERange_AndNode:
+    case QERange_OrNode:
+      return false;
+    case QERange_FieldRangeNode: {
+      ComPtr<IQEField> field;
+      return node->get_Field(field.put()) == E_FAIL && !field;
+    }
+    default:
+      return true;
+  }
+}
+
 std::vector<ComPtr<IQERangeInfoNode>> childNodesOf(IQERangeInfoNode* node) {
   ComPtr<IQERangeInfoNodes> list;
   std::int32_t count = 0;
@@ -18,6 +32,12 @@ std::vector<ComPtr<IQERangeInfoNode>> childNodesOf(IQERangeInfoNode* node) {
   return nodes;
 }
 
+std::vector<ComPtr<IQERangeInfoNode>> statedNodesOf(IQERangeInfoNode* node) {
+  auto nodes = childNodesOf(node);
+  std::erase_if(nodes, [](const auto& child) { return StatesNothing(child.get()); });
+  return nodes;
+}
+
 namespace {
 
 void findFeatures(IQERangeInfoNode* node, RangeInfoFeatures& features, int level) {
@@ -26,7 +46,7 @@ void findFeatures(IQERangeInfoNode* node, RangeInfoFeatures& features, int level
       features.hasOrNode = true;
       [[fallthrough]];
     case QERange_AndNode:
-      for (const auto& child : childNodesOf(node)) findFeatures(child.get(), features, nextTreeLevel(level));
+      for (const auto& child : statedNodesOf(node)) findFeatures(child.get(), features, nextTreeLevel(level));
       return;
     case QERange_FieldRangeNode: {
       const QERangeOperatorEnum rangeOperator = ask(node, &IQERangeInfoNode::get_Operator, QESelectIfEqual);

@@ -215,7 +215,7 @@ bool Evaluation::passes(std::uint32_t test, const Cell& cell, const DbValue& val
   }
   if (isNegation) return !passes(test - 1, cell, value, group);
   if (test == 11) return isNull(cell);
-  if (value.valueKind == DbValueKind_None) return test == 1 && isNull(cell);
+  if (value.valueKind == DbValueKind_None) return false;
   if (value.valueKind == DbValueKind_List) {
     const auto& list = *static_cast<const DbValueList*>(value.data);
     return std::ranges::any_of(std::span(list.items, list.count),

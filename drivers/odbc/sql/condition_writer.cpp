@@ -97,10 +97,8 @@ std::u16string ConditionWriter::condition(const DbRangeCondition& condition) {
 std::u16string ConditionWriter::test(const FieldTest& test, const DbValue& value) {
   const std::u16string isThere = test.operand + u" IS NOT NULL";
   const bool isEmpty = value.valueKind == DbValueKind_None || !value.data;
-  if (test.rangeOperator == isNull || (isEmpty && test.rangeOperator == equal)) {
-    return test.isNegated ? isThere : test.operand + u" IS NULL";
-  }
-  // Nothing is less or greater than nothing, or like it.
+  if (test.rangeOperator == isNull) return test.isNegated ? isThere : test.operand + u" IS NULL";
+  // Nothing is equal to nothing, less, greater or like it.
   if (isEmpty) return test.isNegated ? isThere : std::u16string(never);
   if (value.valueKind == DbValueKind_List) return testList(test, *static_cast<const DbValueList*>(value.data));
   if (value.valueKind == DbValueKind_Range) return testRange(test, *static_cast<const DbRangeValue*>(value.data));

@@ -59,6 +59,11 @@ HRESULT CQEParameterValues::getParameterValue(VARIANT index, IQEParameterValue**
   return found ? assignOut(value, found) : report(DISP_E_BADINDEX);
 }
 
+Variant CQEParameterValues::valueOf(IQEParameter* parameter) const {
+  IQEParameterValue* const given = valueFor(parameter);
+  return given ? ask(given, &IQEParameterValue::get_Value) : ask(parameter, &IQEParameter::get_DefaultValue);
+}
+
 HRESULT CQEParameterValues::get_Value(VARIANT index, VARIANT* value) {
   if (!value) return report(E_POINTER);
   ComPtr<IQEParameterValue> found;

@@ -26,6 +26,8 @@ class CQEParameterValues final
 
   // The index may also be the parameter.
   HRESULT getParameterValue(VARIANT index, IQEParameterValue** value);
+  // What the parameter stands for: its default value unless it was given another one.
+  Variant valueOf(IQEParameter* parameter) const;
 
  private:
   IQEParameterValue* valueFor(IQEParameter* parameter) const;

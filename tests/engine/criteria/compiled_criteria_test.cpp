@@ -200,7 +200,8 @@ TEST_F(CompiledCriteriaTest, NodesJoinTheirConditions) {
 
   const auto unspecified = node();
   unspecified->put_NodeType(QERange_UnspecifiedNode);
-  EXPECT_THROW(compile(join(QERange_OrNode, {yes, unspecified})), QEException);
+  EXPECT_EQ(passes(join(QERange_OrNode, {no, unspecified, node()})), 0);
+  EXPECT_EQ(passes(join(QERange_AndNode, {yes, unspecified, node()})), 1);
 }
 
 }  // namespace

@@ -92,7 +92,7 @@ TEST_F(RangeInfoTrees, CopyHasItsOwnNodes) {
   const auto original = join(QERange_AndNode, {condition(id, QESelectIfEqual, range(Variant(1), Variant(5))),
                                                join(QERange_OrNode, {equal(2), node()})});
   const auto copied = copy(original);
-  EXPECT_EQ(describe(copied.get()), "And(Id:1:object,Or(Id:1:2,:1:))");
+  EXPECT_EQ(describe(copied.get()), "And(Id:1:object,Or(Id:1:2))");
   EXPECT_EQ(ask(child(copied, 0).get(), &IQERangeInfoNode::get_Value).punkVal,
             ask(child(original, 0).get(), &IQERangeInfoNode::get_Value).punkVal);
   child(child(copied, 1), 0)->put_Value(Variant(3));
@@ -100,7 +100,7 @@ TEST_F(RangeInfoTrees, CopyHasItsOwnNodes) {
 
   const auto unspecified = node();
   unspecified->put_NodeType(QERange_UnspecifiedNode);
-  EXPECT_EQ(resultOf([&] { copy(join(QERange_AndNode, {unspecified})); }), E_INVALIDARG);
+  EXPECT_EQ(describe(copy(join(QERange_AndNode, {unspecified})).get()), "And()");
 }
 
 TEST_F(RangeInfoTrees, CopyTranslatesFields) {
