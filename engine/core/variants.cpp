@@ -19,7 +19,9 @@ constexpr std::uint32_t systemLocale = 0x800;
 const VARIANT& follow(const VARIANT& value) {
   static constexpr VARIANT nothing{};
   const VARIANT* target = &value;
-  for (int references = 0; target && target->vt == VT_VARIANT; ++references)
+  // Hosts write a reference to another VARIANT with either type.
+  const auto isReference = [&] { return (target->vt & ~VT_BYREF) == VT_VARIANT; };
+  for (int references = 0; target && isReference(); ++references)
     target = references < mostReferences ? target->pvarVal : nullptr;
   return target ? *target : nothing;
 }

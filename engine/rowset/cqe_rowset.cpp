@@ -211,6 +211,8 @@ HRESULT CQERowset::get_Bookmark(VARIANT* bookmark) {
   return method([&] {
     if (!source_->canScroll()) return report(E_NOTIMPL);
     if (!useNullRecord_) requireOpen();
+    if (isAt(Position::BeforeFirst) || isAt(Position::BehindLast))
+      throw QEException(QE_E_PAST_END, message::pastEndOfRowset);
     return assignOut(bookmark, Variant(useNullRecord_ ? 1 : callSource([&] { return source_->bookmark(); })));
   });
 }

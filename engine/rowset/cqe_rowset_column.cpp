@@ -69,12 +69,7 @@ HRESULT CQERowsetColumn::get_UsingClientBindingInfo(VARIANT_BOOL* usesBinding) {
 }
 
 HRESULT CQERowsetColumn::get_IsCurrentValueNull(VARIANT_BOOL* isNull) {
-  return answer(isNull, [&] {
-    if (!rowset_.hasRow()) return true;
-    // What stands in the host's own buffer tells nothing of nulls, so that column is asked for each row.
-    if (rowset_.usesClientBuffer(position_)) value();
-    return rowOfValue_ == rowset_.currentRow() && VariantIsNull(*current_);
-  });
+  return answer(isNull, [&] { return !rowset_.hasRow() || VariantIsNull(value()); });
 }
 
 }  // namespace tv

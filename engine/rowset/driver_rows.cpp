@@ -89,6 +89,7 @@ bool DriverRows::canReadBlocks() const {
 }
 
 void DriverRows::fail(DbErr status, const Owned<DbErrorInfo>& error) const {
+  if (status == DbErr_CannotGoBack) throw QEException(QE_E_FORWARD_ONLY, message::forwardOnlyRowset);
   throw QEException(ReportDriverError(session(), status, error));
 }
 
@@ -409,7 +410,11 @@ void DriverRows::restart(bool toFirst) {
     if (status != DbErr_CannotGoBack) fail(status, error);
     canRewind_ = false;
   }
-  if (!toFirst || isAttached_) throw QEException(ReportError(session(), E_FAIL));
+  if (!toFirst) {
+    place_ = behindLast;  // from where the driver looks for the last row, if it can
+    return;
+  }
+  if (isAttached_) throw QEException(ReportError(session(), E_FAIL));
   Owned<DbErrorInfo> ignored;
   if (state_ == QERowsetOpen) closeWithEvents(ignored);
   open();

@@ -132,7 +132,7 @@ TEST_F(DriverRowsTest, RunsTheQueryAgainWhereItCantGoBack) {
   driver->canGoBack = false;
   const auto rowset = command();
   expectNewExecution(rowset);
-  EXPECT_EQ(rowset->MoveLast(), E_FAIL);
+  EXPECT_EQ(rowset->MoveLast(), QE_E_FORWARD_ONLY);
   rowset->Close();
   driver->forgetCalls();
   unfinishedExecutions = 0;
