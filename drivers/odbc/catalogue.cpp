@@ -276,10 +276,12 @@ std::vector<Catalogue::Column> Catalogue::columns(const DbTableInfo& table) cons
     column.isNullable = statement.number(next++) != SQL_NO_NULLS;
     column.description = textOr(statement.text(next));
     if (isProcedure) {
-      // The next one of that name, with other parameters, starts again.
+      // The next one of that name, with other parameters, starts again. Columns of the result needn't be counted.
+      const bool isOfResult = column.kind == SQL_RESULT_COL;
+      const bool isBehindResult = !result.empty() && result.back().kind == SQL_RESULT_COL;
       const std::int64_t ordinal = statement.number(18).value_or(lastOrdinal + 1);
-      if (ordinal <= lastOrdinal) break;
-      lastOrdinal = ordinal;
+      if (!isOfResult && (isBehindResult || ordinal <= lastOrdinal)) break;
+      if (!isOfResult) lastOrdinal = ordinal;
     }
     column.type.isUnsigned = toLower(column.type.name).find(u"unsigned") != std::u16string::npos;
     result.push_back(std::move(column));

@@ -82,7 +82,27 @@ std::optional<Owned<DbTableInfo>> Connection::fetchTableInfo(std::u16string_view
 
 std::vector<Owned<DbFieldInfo>> Connection::fetchTableFields(const DbTableInfo& table,
                                                              std::span<DbParameterInfo* const>, DbValue* const*) {
-  return catalogue_->fields(table);
+  auto fields = catalogue_->fields(table);
+  return fields.empty() ? describeResult(table) : std::move(fields);
+}
+
+// Many sources list no columns for what a procedure gives, but know them of a prepared call.
+std::vector<Owned<DbFieldInfo>> Connection::describeResult(const DbTableInfo& procedure) {
+  Owned<DbQueryDefinition> query;
+  std::vector<Owned<DbTableInfo>> tables;
+  tables.emplace_back(&procedure);
+  query->tables = releaseList(std::move(tables), query->nTables);
+  query->parameters = releaseList(catalogue_->parameters(procedure), query->parameterCount);
+  if (!callsProcedure(*query) || returnsValue(*query)) return {};
+  const auto lock = source_->lock();
+  std::shared_ptr<Statement> statement = startStatement();
+  try {
+    statement->prepare(writeQuery(dialect_, *query, nullptr).text);
+    statement->describe();
+  } catch (const DriverError&) {
+    return {};  // it is called in another way, which tells when it has run
+  }
+  return Rowset(statement, {}).fetchRowsetFields();
 }
 
 std::vector<Owned<DbParameterInfo>> Connection::fetchTableParameters(const DbTableInfo& table) {
@@ -174,7 +194,7 @@ void Connection::run(Statement& statement, const SqlStatement& sql, const Driver
   }
 }
 
-// Not every source calls a function that gives a single value as it calls a procedure.
+// Not every source knows ODBC's call for all that it can call.
 void Connection::runCommand(std::shared_ptr<Statement>& statement, const SqlStatement& sql, const DriverQuery& query) {
   try {
     return run(*statement, sql, query);
@@ -182,20 +202,29 @@ void Connection::runCommand(std::shared_ptr<Statement>& statement, const SqlStat
     const bool isCall = query.definition && callsProcedure(*query.definition);
     if (!isCall || !statement->wasNotUnderstood()) throw;
     try {
-      return runFunction(statement, query);
+      return runPlainCall(statement, query);
     } catch (const DriverError& second) {
       throw DriverError(second.status(), second.texts()[0], error.texts());
     }
   }
 }
 
-void Connection::runFunction(std::shared_ptr<Statement>& statement, const DriverQuery& query) {
+void Connection::runPlainCall(std::shared_ptr<Statement>& statement, const DriverQuery& query) {
   statement = startStatement();
-  run(*statement, writeFunctionQuery(dialect_, *query.definition), query);
-  if (!returnsValue(*query.definition)) return;
-  Parameter result(*source_, {}, query.definition->parameters[0]);
-  if (statement->fetch()) result.fetch(*statement, 1);
-  if (query.parameterOutput) query.parameterOutput[0] = result.result().release();
+  run(*statement, writePlainCall(dialect_, *query.definition), query);
+  // All that comes back stands in one row.
+  std::deque<std::pair<std::size_t, Parameter>> results;
+  for (std::size_t i = 0; i < query.definition->parameterCount; ++i) {
+    Parameter result(*source_, {}, query.definition->parameters[i]);
+    if (result.isOutput()) results.emplace_back(i, std::move(result));
+  }
+  if (results.empty() || statement->columnCount() != results.size()) return;
+  const bool hasRow = statement->fetch();
+  for (SQLUSMALLINT column = 1; auto& [number, result] : results) {
+    if (hasRow) result.fetch(*statement, column++);
+    if (query.parameterOutput)
+      Owned<DbValue>::destroy(std::exchange(query.parameterOutput[number], result.result().release()));
+  }
   statement = startStatement();  // without rows, as after any call
 }
 

@@ -4,6 +4,7 @@
 #include "core/getters.h"
 #include "core/messages.h"
 #include "core/variants.h"
+#include "criteria/cqe_join_node.h"
 #include "opening/command_parameters.h"
 #include "opening/metadata_commands.h"
 #include "opening/open_rowsets.h"
@@ -50,15 +51,17 @@ class Opening {
     ThrowIfFailed(table.get_Fields(fields.put()));
     for (const auto& field : itemsOf<IQEField>(fields.get())) query->parts().requiredFields->addObject(field.get());
 
+    if (query->parts().requiredFields->size() == 0 && ask(&table, &IQETable::get_Type) == QETableType_StoredProc)
+      return runProcedure(query, table);
     std::u16string text(trim(ask(&table, &IQETable::get_RowsetCommandText)));
     if (text.empty() || ask(&table, &IQETable::get_Type, QETableType_Unknown) != QETableType_RowsetTable) {
       ComPtr<IQERowset> rowset;
-      passValues(*query->parts().parameterInputValues);
+      passValues(values_, *query->parts().parameterInputValues);
       ThrowIfFailed(query->OpenRowsetWithBindingInfo(bindings_, options_, rowset.put()));
       return rowset;
     }
     if (ReadBoolConnectionPropertyById(&connection_, capability::canHandleParameterizedCommand))
-      passValues(*query->parts().parameterInputValues);
+      passValues(values_, *query->parts().parameterInputValues);
     else
       text = SubstituteCommandParameters(connection_, text, values_,
                                          MakeParameterValues(&table, connection_.sessionLink()));
@@ -67,8 +70,23 @@ class Opening {
     return flattened(rowset, options_, connection_.sessionLink());
   }
 
+  // Its columns are known when it has run, if it has any.
+  ComPtr<IQERowset> runProcedure(const ComPtr<CQEQueryInfo>& query, IQETable& table) const {
+    QueryParts& parts = query->parts();
+    parts.type = QueryType_StoredProcedure;
+    parts.joinInfo = make<CQEJoinNode>(connection_.sessionLink());
+    ThrowIfFailed(parts.joinInfo->put_FromTable(&table));
+    passValues(MakeParameterValues(&table, connection_.sessionLink()), *parts.parameterInputValues);
+    passValues(values_, *parts.parameterInputValues);
+    const auto rowset =
+        newRowset(std::make_unique<DriverRows>(ComPtr(&connection_), PrepareQuery(parts, connection_.session())),
+                  ask(&table, &IQETable::get_Name), {});
+    query->addChild(rowset.get());
+    return rowset;
+  }
+
   // To the driver, which needs them for a procedure, or puts them into a command itself.
-  void passValues(CQEParameterValues& target) const {
+  static void passValues(const VARIANT& values, CQEParameterValues& target) {
     const auto pass = [&](const VARIANT& value) {
       const auto given = query<IQEParameterValue>(VariantGetInterface(value));
       if (!given) return;
@@ -78,8 +96,8 @@ class Opening {
       ThrowIfFailed(given->get_Value(&content));
       ThrowIfFailed(target.Add(parameter.get(), content));
     };
-    if (!VariantIsArray(values_)) return pass(values_);
-    for (const VARIANT& element : SafeArrayElements(VariantGetArray(values_))) pass(element);
+    if (!VariantIsArray(values)) return pass(values);
+    for (const VARIANT& element : SafeArrayElements(VariantGetArray(values))) pass(element);
   }
 
   ComPtr<IQERowset> openCommand(const VARIANT& source) {

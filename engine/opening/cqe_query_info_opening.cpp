@@ -1,3 +1,4 @@
+#include "core/messages.h"
 #include "core/variants.h"
 #include "opening/open_rowsets.h"
 #include "query/cqe_query_info.h"
@@ -50,7 +51,7 @@ ComPtr<IQERowset> CQEQueryInfo::open(const VARIANT& bindings, QEOpenRowsetOption
                                     .scrollableCursorRequired = has(QEOpenRowset_ScrollableCursorRequired),
                                     .bookmarksRequired = has(QEOpenRowset_BookmarksRequired),
                                     .caseSensitiveStringData = parts_.caseSensitiveStringData});
-  if (!plan.root) throw QEException(report(QE_E_QUERY));
+  if (!plan.root) throw QEException(QE_E_QUERY, message::queryWithoutFields);
   auto rowset = openNode(*plan.root, bindings, session(), has(QEOpenRowset_CreateComposite));
   rowset = flattened(std::move(rowset), options, sessionLink(), plan.recordSelection, parts_.parameterInputValues);
   return arranged(std::move(rowset), plan.arrangement, parts_.caseSensitiveStringData, sessionLink());

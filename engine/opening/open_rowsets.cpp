@@ -7,6 +7,8 @@
 #include "rowset/driver_rows.h"
 #include "rowset/joined_rows.h"
 #include "rowset/keyed_rows.h"
+#include "rowset/rowset_rows.h"
+#include "session/tables/cqe_table.h"
 
 namespace tv {
 namespace {
@@ -24,17 +26,32 @@ bool isPlain(const QueryParts& query) {
           ask(query.options->source.get(), &IQEQueryOptions::get_MaxRecordsToRead) == 0);
 }
 
+// Another query may read the same table, so that its own rowset isn't the one to be filtered or to get children.
+ComPtr<IQERowset> openTableRows(const QueryNode& node, const VARIANT& bindings) {
+  const QueryParts& query = node.query->parts();
+  const Variant values = ParameterValuesToVariant(query.parameterInputValues.get());
+  const auto table = engineObject<CQETable>(node.rowsetTable.get());
+  auto rowset = engineObject<CQERowset>((table ? table->runCommand(bindings, values) : nullptr).get());
+  if (!rowset) {
+    ComPtr<IQERowset> shared;
+    ThrowIfFailed(node.rowsetTable->get_RowsetWithBindingInfo(bindings, values, shared.put()));
+    auto own = engineObject<CQERowset>(shared.get());
+    if (!own) return shared;
+    auto fields = itemsOf<IQEField>(ask(node.rowsetTable.get(), &IQETable::get_Fields).get());
+    const SessionLink session = own->sessionLink();
+    rowset = make<CQERowset>(session,
+                             RowsetDescription{.name = ask(node.rowsetTable.get(), &IQETable::get_Name),
+                                               .connection = node.connection,
+                                               .isCaseSensitive = query.caseSensitiveStringData},
+                             std::make_unique<RowsetRows>(std::move(own), std::move(fields)));
+  }
+  rowset->select({query.rangeInfo, ComPtr<IQEParameterValues>(query.parameterInputValues.get())});
+  return rowset;
+}
+
 ComPtr<IQERowset> openRows(const QueryNode& node, const VARIANT& bindings, const SessionRef& session, bool joinsRows,
                            bool isChild) {
-  if (node.rowsetTable) {
-    ComPtr<IQERowset> rowset;
-    const Variant values = ParameterValuesToVariant(node.query->parts().parameterInputValues.get());
-    ThrowIfFailed(node.rowsetTable->get_RowsetWithBindingInfo(bindings, values, rowset.put()));
-    const QueryParts& query = node.query->parts();
-    if (const auto own = engineObject<CQERowset>(rowset.get()))
-      own->select({query.rangeInfo, ComPtr<IQEParameterValues>(query.parameterInputValues.get())});
-    return rowset;
-  }
+  if (node.rowsetTable) return openTableRows(node, bindings);
   const auto connection = engineObject<CQEConnection>(node.connection.get());
   if (!connection || !node.query) throw QEException(ReportError(session, E_UNEXPECTED));
   const auto open = [&] {

@@ -8,6 +8,7 @@
 #include "core/getters.h"
 #include "core/logging.h"
 #include "core/messages.h"
+#include "core/read_only_command.h"
 #include "core/value_conversion.h"
 #include "criteria/cqe_range_info_node.h"
 #include "rowset/cqe_client_binding_info.h"
@@ -42,6 +43,11 @@ void setClientBuffer(DbBindInfo& info, const ClientBuffer& buffer) {
 // A driver's own name for a nameless field, which it doesn't know itself.
 bool isNameOfEngine(std::u16string_view name) { return name.size() == 8 && name.starts_with(u"Expr1"); }
 
+bool mayWrite(const PreparedQuery& query) {
+  return query.type == QueryType_StoredProcedure ||
+         (query.type == QueryType_CommandText && !IsReadOnlyCommand(query.commandText));
+}
+
 bool isOutput(QEParameterDirectionEnum direction) {
   return direction == QEOutputParameter || direction == QEInputOutputParameter || direction == QEReturnValueParameter;
 }
@@ -58,9 +64,11 @@ DriverRows::DriverRows(ComPtr<CQEConnection> connection, PreparedQuery query, bo
       query_(std::move(query)),
       abilities_(abilitiesOf(connection_.get())),
       fetchesSequentially_(ReadBoolConnectionPropertyById(connection_.get(), capability::fetchValuesSequentially)),
+      runsOnce_(mayWrite(query_)),
       forSchemaOnly_(forSchemaOnly),
       canRewind_(query_.type != QueryType_Tables) {
   if (!dbDll_) throw QEException(QE_E_NO_DATABASE_DLL, message::noDatabaseDll);
+  if (runsOnce_) query_.options->scrollableCursorRequired = true;
   for (const auto& field : query_.fields)
     columns_.push_back({.name = ask(field.get(), &IQEField::get_Name),
                         .fullName = ask(field.get(), &IQEField::get_FullName),
@@ -129,7 +137,7 @@ void DriverRows::open() {
   // When this fails, the next move tries again.
   if (forSchemaOnly_) {
     describeColumns();
-    rowset_.close(&error);
+    if (!runsOnce_) rowset_.close(&error);
   } else {
     prepareReading();
   }
@@ -261,9 +269,9 @@ void DriverRows::invalidate() {
 
 // ---- Columns ----
 
-// A command's columns are those that the driver tells of.
+// A command's columns are those that the driver tells of, and so are a procedure's that nobody knew before.
 void DriverRows::describeColumns() {
-  if (!columns_.empty() || query_.usesDefinition()) return;
+  if (!columns_.empty() || (query_.usesDefinition() && query_.type != QueryType_StoredProcedure)) return;
   std::vector<Owned<DbFieldInfo>> fields;
   Owned<DbErrorInfo> error;
   const DbErr status = dbDll_->DbFetchRowsetFields(rowset_.get(), fields, &error);
@@ -354,7 +362,9 @@ void DriverRows::bindColumn(Column& column, std::uint32_t ordinal) {
 }
 
 // Records that are read ahead are gone once they are seen, and no driver can write them to a host's buffer.
-bool DriverRows::isToReadAhead() const { return dbDll_->useRecordPooling() && !isAttached_ && clientBuffers_.empty(); }
+bool DriverRows::isToReadAhead() const {
+  return dbDll_->useRecordPooling() && !isAttached_ && !runsOnce_ && clientBuffers_.empty();
+}
 
 void DriverRows::startReadingAhead() {
   if (!isToReadAhead()) return;
@@ -415,6 +425,7 @@ void DriverRows::restart(bool toFirst) {
     return;
   }
   if (isAttached_) throw QEException(ReportError(session(), E_FAIL));
+  if (runsOnce_ && rowset_) fail(DbErr_CannotGoBack);
   Owned<DbErrorInfo> ignored;
   if (state_ == QERowsetOpen) closeWithEvents(ignored);
   open();

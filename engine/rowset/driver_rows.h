@@ -159,6 +159,7 @@ class DriverRows final : public RowSource {
   PreparedQuery query_;
   const SourceAbilities abilities_;
   const bool fetchesSequentially_;  // every value, in the order of the columns
+  const bool runsOnce_ = false;     // for it may change something: its rows are kept instead
   bool forSchemaOnly_ = false;
   bool isAttached_ = false;
   RowSourceListener* listener_ = nullptr;

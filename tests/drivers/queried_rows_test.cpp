@@ -343,5 +343,104 @@ TEST_F(QueriedRows, NullsAreKnownBeforeTheyAreRead) {
   EXPECT_TRUE(ask(column.get(), &IQERowsetColumn::get_IsCurrentValueNull));
 }
 
+TEST_F(QueriedRows, OfARowsetsTableAreTheSameEachTime) {
+  makeTable(u"orders_now", u"id INTEGER, total INTEGER");
+  makeTable(u"lines_now", u"order_id INTEGER, text VARCHAR(10)");
+  run(u"INSERT INTO orders_now VALUES (1, 10), (2, 20), (3, 30)");
+  run(u"INSERT INTO lines_now VALUES (1, 'a'), (1, 'b'), (2, 'c')");
+  require({u"orders_now.id", u"orders_now.total"});
+  ComPtr<IQERowset> ofQuery, ofCommand;
+  query->OpenRowset(QEOpenRowset_Default, ofQuery.put());
+  connection()->OpenRowset(Variant(u"SELECT id, total FROM orders_now"), QEOpenRowset_Default, Variant(),
+                           ofCommand.put());
+  for (const auto& rowset : {ofQuery, ofCommand}) {
+    ASSERT_TRUE(rowset);
+    const auto fields =
+        itemsOf<IQEField>(ask(ask(rowset.get(), &IQERowset::BuildTableForRowset).get(), &IQETable::get_Fields).get());
+    startQuery();
+    for (const auto& field : fields) ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(field.get());
+    const auto plain = query;
+    EXPECT_EQ(rowsOfQuery(), (Rows{"1 10", "2 20", "3 30"}));
+
+    startQuery();
+    ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(fields[0].get());
+    require({u"2:lines_now.text"});
+    ComPtr<IQELink> link;
+    session->CreateLink(link.put());
+    link->put_FromField(fields[0].get());
+    link->put_ToField(field(u"2:lines_now.order_id").get());
+    ask(query.get(), &IQEQueryInfo::get_Links)->Add(link.get());
+    query->put_RangeInfo(condition(fields[1], QESelectIfLessThan, Variant(20)).get());
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(rowsOfQuery(), (Rows{"1 10 a 1", "1 10 b 1"}));
+
+    query = plain;
+    EXPECT_EQ(rowsOfQuery(), (Rows{"1 10", "2 20", "3 30"}));
+  }
+}
+
+TEST_F(QueriedRows, OfACommandThatWritesAreKept) {
+  makeTable(u"written", u"x INTEGER");
+  for (const bool readsAhead : {false, true}) {
+    ComPtr<IQEProperty> poolSize;
+    ask(session.get(), &IQESession::get_Properties)->get_Item(Variant(u"Record Pool Size"), poolSize.put());
+    ASSERT_EQ(poolSize->put_Value(Variant(readsAhead ? 10 : 0)), S_OK);
+    ComPtr<IQERowset> rowset;
+    connection(readsAhead ? u'2' : u'1')
+        ->OpenRowset(Variant(u"INSERT INTO written VALUES (1), (2) RETURNING x"), QEOpenRowset_Default, Variant(),
+                     rowset.put());
+    ASSERT_TRUE(rowset) << reason();
+    for (int i = 0; i < 3; ++i) {
+      EXPECT_EQ(rowset->MoveFirst(), S_OK);
+      EXPECT_EQ(rowsOf(rowset), (Rows{"1", "2"}));
+    }
+    rowset->Close();
+  }
+  EXPECT_EQ(show(rows(u"SELECT count(*) + 0 FROM written")[0][0]).back(), '4');
+}
+
+// Most of them name no columns for their results.
+TEST_F(QueriedRows, OfProceduresNeedNoListedColumns) {
+  if (isSqlite()) return;  // it has none
+  makeTable(u"called", u"a INTEGER, b VARCHAR(10)");
+  run(u"INSERT INTO called VALUES (3, 'x'), (4, 'y')");
+  const std::u16string postgres[] = {
+      u"FUNCTION call_rows(n INTEGER) RETURNS SETOF called LANGUAGE sql AS 'SELECT * FROM called WHERE a > n'",
+      u"PROCEDURE call_nothing(n INTEGER) LANGUAGE sql AS 'DELETE FROM called WHERE a = n'",
+      u"PROCEDURE call_out(n INTEGER, INOUT m INTEGER) LANGUAGE plpgsql AS 'BEGIN m := n * 2; END'",
+      u"FUNCTION call_value(n INTEGER) RETURNS INTEGER LANGUAGE sql AS 'SELECT n + 1'"};
+  const std::u16string mariaDb[] = {u"PROCEDURE call_rows(n INTEGER) SELECT * FROM called WHERE a > n",
+                                    u"PROCEDURE call_nothing(n INTEGER) DELETE FROM called WHERE a = n",
+                                    u"PROCEDURE call_out(n INTEGER, OUT m INTEGER) SET m = n * 2",
+                                    u"FUNCTION call_value(n INTEGER) RETURNS INTEGER DETERMINISTIC RETURN n + 1"};
+  for (const std::u16string& procedure : isPostgres() ? postgres : mariaDb) run(u"CREATE " + procedure);
+  const auto call = [&](const char16_t* name) {
+    const auto procedure = table(name);
+    ComPtr<IQEParameter> n;
+    EXPECT_EQ(ask(procedure.get(), &IQETable::get_Parameters)->get_Item(Variant(u"n"), n.put()), S_OK);
+    ComPtr<IQEParameterValue> value;
+    session->CreateParameterValue(value.put());
+    value->put_Parameter(n.get());
+    value->put_Value(Variant(3));
+    ComPtr<IQERowset> rowset;
+    if (FAILED(connection()->OpenRowset(Variant(procedure.get()), QEOpenRowset_Default, Variant(value.get()),
+                                        rowset.put())))
+      return Rows{"failed: " + reason()};
+    Rows rows = rowsOf(rowset);
+    const auto output = ask(rowset.get(), &IQERowset::get_ParameterOutputValues);
+    for (const auto& item : itemsOf<IQEParameterValue>(output.get()))
+      rows.push_back("out " + toUtf8(VariantToString(ask(item.get(), &IQEParameterValue::get_Value))));
+    return rows;
+  };
+  EXPECT_EQ(call(u"call_rows"), Rows{"4 y"});
+  EXPECT_EQ(call(u"call_out"), Rows{"out 6"});
+  EXPECT_EQ(call(u"call_value"), Rows{"out 4"});
+  EXPECT_EQ(call(u"call_nothing"), Rows());
+  EXPECT_EQ(rows(u"SELECT a FROM called").size(), 1u);
+  startQuery();
+  EXPECT_EQ(rowsOfQuery(), Rows{"failed: The query has no field of a table. Add the fields that it should read."});
+  for (const std::u16string& procedure : isPostgres() ? postgres : mariaDb)
+    run(u"DROP " + procedure.substr(0, procedure.find(u'(')));
+}
+
 }  // namespace
 }  // namespace tv

@@ -210,7 +210,10 @@ class Connection final : public DriverConnection {
     if (query.type != QueryType_CommandText && query.definition && query.definition->nTables > 0) {
       return std::make_unique<Rowset>(findTable(textOf(query.definition->tables[0]->name)), query.definition);
     }
-    return std::make_unique<Rowset>(findTable(textOf(query.commandText)), nullptr);
+    // A command reads a table of its name.
+    std::u16string_view name = textOf(query.commandText);
+    if (name.starts_with(u"SELECT ")) name.remove_prefix(7);
+    return std::make_unique<Rowset>(findTable(name), nullptr);
   }
 
   Owned<DbServerFunctionInfoList> getServerFunctionInfo(std::uint32_t) override { return script().serverFunctions; }

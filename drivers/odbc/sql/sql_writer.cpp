@@ -99,7 +99,7 @@ class QueryWriter {
               bool forDisplay, ParameterText parameterText);
 
   SqlStatement write();
-  SqlStatement writeFunctionQuery();
+  SqlStatement writePlainCall();
 
  private:
   std::u16string call();
@@ -159,8 +159,8 @@ SqlStatement QueryWriter::write() {
   return {std::move(text), expressions_.takeValues()};
 }
 
-SqlStatement QueryWriter::writeFunctionQuery() {
-  std::u16string text = u"SELECT " + call();
+SqlStatement QueryWriter::writePlainCall() {
+  std::u16string text = (returnsValue(query_) ? u"SELECT " : u"CALL ") + call();
   return {std::move(text), expressions_.takeValues()};
 }
 
@@ -379,8 +379,8 @@ bool returnsValue(const DbQueryDefinition& query) {
   return !parameters.empty() && parameters[0]->direction == returnDirection;
 }
 
-SqlStatement writeFunctionQuery(const Dialect& dialect, const DbQueryDefinition& query) {
-  return QueryWriter(dialect, query, nullptr, false, {}).writeFunctionQuery();
+SqlStatement writePlainCall(const Dialect& dialect, const DbQueryDefinition& query) {
+  return QueryWriter(dialect, query, nullptr, false, {}).writePlainCall();
 }
 
 std::u16string writeQueryForDisplay(const Dialect& dialect, const DbQueryDefinition& query,

@@ -23,8 +23,9 @@ SqlStatement writeQuery(const Dialect& dialect, const DbQueryDefinition& query, 
                         ParameterText parameterText = {});
 
 bool callsProcedure(const DbQueryDefinition& query);
-// The call of a procedure that gives a single value as a query of that value. It has no parameter for it.
-SqlStatement writeFunctionQuery(const Dialect& dialect, const DbQueryDefinition& query);
+// The call as the source itself writes it: a query of the value that is returned, which has no parameter then, or else
+// a CALL.
+SqlStatement writePlainCall(const Dialect& dialect, const DbQueryDefinition& query);
 // Whether the first parameter stands for what the procedure returns.
 bool returnsValue(const DbQueryDefinition& query);
 

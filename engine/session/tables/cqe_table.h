@@ -113,6 +113,9 @@ class CQETable final : public EngineTreeObject<IQETable> {
   void setConnection(TableConnection& connection);
   ComPtr<CQEDatabaseField> addField(FieldDescription field);
   ComPtr<CQEParameter> addParameter(ParameterDescription parameter);
+  // Its command's rows, run for the caller alone. Null for a table without a command, or with one that may change
+  // something and has run already.
+  ComPtr<IQERowset> runCommand(const VARIANT& bindings, const VARIANT& parameterValues);
   // Of a rowset that got another name.
   void rename(const std::u16string& name);
   // As the driver gets to see it.
@@ -145,6 +148,7 @@ class CQETable final : public EngineTreeObject<IQETable> {
   std::int32_t resyncFields(IQEParameterValues* parameterValues);
   std::int32_t resyncParameters();
   std::int32_t resyncIndexes();
+  ComPtr<IQERowset> openCommand(const VARIANT& bindings, const VARIANT& parameterValues, bool forRows);
   std::int32_t resyncRowsetFields(IQEParameterValues* parameterValues);
 
   IQERowset* const rowset_;  // whose table this is: its parent in the object tree; otherwise null

@@ -1,6 +1,7 @@
 #include <tvqe/rowset.h>
 
 #include "core/connection_properties.h"
+#include "core/read_only_command.h"
 #include "session/tables/cqe_parameter_values.h"
 #include "session/tables/cqe_table.h"
 
@@ -16,7 +17,10 @@ HRESULT CQETable::get_RowsetWithBindingInfo(VARIANT bindings, VARIANT parameterV
 }
 
 ComPtr<IQERowset> CQETable::openRowset(const VARIANT& bindings, const VARIANT& parameterValues, bool forRows) {
-  if (rowset_) return ComPtr<IQERowset>(rowset_);
+  return rowset_ ? ComPtr<IQERowset>(rowset_) : openCommand(bindings, parameterValues, forRows);
+}
+
+ComPtr<IQERowset> CQETable::openCommand(const VARIANT& bindings, const VARIANT& parameterValues, bool forRows) {
   if (rowsetCommandText_.empty() || !connection_) throw QEException(report(E_FAIL));
   const Variant source = forRows && fields_ ? Variant(static_cast<IQETable*>(this)) : Variant(rowsetCommandText_);
   ComPtr<IQERowset> opened;
@@ -25,6 +29,12 @@ ComPtr<IQERowset> CQETable::openRowset(const VARIANT& bindings, const VARIANT& p
       parameterValues, opened.put()));
   if (!opened) throw QEException(report(E_FAIL));
   return opened;
+}
+
+ComPtr<IQERowset> CQETable::runCommand(const VARIANT& bindings, const VARIANT& parameterValues) {
+  if (rowsetCommandText_.empty() || !connection_) return nullptr;
+  if (rowset_ && !IsReadOnlyCommand(rowsetCommandText_)) return nullptr;
+  return openCommand(bindings, parameterValues, true);
 }
 
 std::int32_t CQETable::resyncRowsetFields(IQEParameterValues* parameterValues) {

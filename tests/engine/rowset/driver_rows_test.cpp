@@ -42,7 +42,7 @@ struct DriverRowsTest : RowsetTest {
         session->sessionLink(), RowsetDescription{.connection = connection},
         std::make_unique<DriverRows>(engineObject<CQEConnection>(connection.get()), std::move(query), forSchemaOnly));
   }
-  ComPtr<CQERowset> command(const char16_t* text = u"Orders", bool forSchemaOnly = false) {
+  ComPtr<CQERowset> command(const char16_t* text = u"SELECT Orders", bool forSchemaOnly = false) {
     PreparedQuery query;
     query.type = QueryType_CommandText;
     query.commandText = text;
@@ -136,6 +136,17 @@ TEST_F(DriverRowsTest, RunsTheQueryAgainWhereItCantGoBack) {
   rowset->Close();
   driver->forgetCalls();
   unfinishedExecutions = 0;
+}
+
+TEST_F(DriverRowsTest, NeverRepeatsWhatMayWrite) {
+  const auto rowset = command(u"Orders");
+  ASSERT_EQ(rowset->MoveFirst(), S_OK);
+  ASSERT_EQ(rowset->MoveNext(), S_OK);
+  EXPECT_EQ(rowset->MoveFirst(), S_OK);
+  EXPECT_EQ(rowset->MoveNext(), S_OK);
+  driver->canGoBack = false;
+  EXPECT_EQ(rowset->MoveFirst(), QE_E_FORWARD_ONLY);
+  EXPECT_EQ(executions(), 1);
 }
 
 TEST_F(DriverRowsTest, KnowsAnEmptyRowset) {
@@ -440,7 +451,7 @@ INSTANTIATE_TEST_SUITE_P(Drivers, DriverKindTest,
 // ---- Rowsets that were opened for their columns ----
 
 TEST_F(DriverRowsTest, ClosesWhatWasOpenedForItsColumns) {
-  const auto schema = command(u"Orders", true);
+  const auto schema = command(u"SELECT Orders", true);
   EXPECT_EQ(schema->MoveFirst(), S_OK);
   EXPECT_EQ(columnNames(schema.get()), (Texts{u"Id", u"Note", u"Name"}));
   EXPECT_EQ(driver->countCalls("DbCloseRowset"), 1);

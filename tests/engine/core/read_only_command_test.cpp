@@ -1,0 +1,21 @@
+#include "core/read_only_command.h"
+
+#include <gtest/gtest.h>
+#include <tvplatform/text.h>
+
+namespace tv {
+namespace {
+
+TEST(ReadOnlyCommands, AreKnownByTheirWords) {
+  for (const char16_t* text : {u"SELECT * FROM a", u" select max(x), (1 + 2) * 3 from a where b in (1, 2);",
+                               u"WITH a AS (SELECT 1) SELECT * FROM a"})
+    EXPECT_TRUE(IsReadOnlyCommand(text)) << toUtf8(text);
+  for (const char16_t* text :
+       {u"", u"INSERT INTO a VALUES (1) RETURNING *", u"WITH a AS (DELETE FROM b RETURNING *) SELECT * FROM a",
+        u"SELECT 1; DROP TABLE a", u"SELECT nextval('a')", u"SELECT \"f\" (1)", u"SELECT f/**/(1)",
+        u"SELECT * INTO a FROM b", u"EXEC p"})
+    EXPECT_FALSE(IsReadOnlyCommand(text)) << toUtf8(text);
+}
+
+}  // namespace
+}  // namespace tv
