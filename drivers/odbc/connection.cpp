@@ -194,36 +194,43 @@ void Connection::run(Statement& statement, const SqlStatement& sql, const Driver
   }
 }
 
-// Not every source knows ODBC's call for all that it can call.
 void Connection::runCommand(std::shared_ptr<Statement>& statement, const SqlStatement& sql, const DriverQuery& query) {
+  const bool isCall = query.definition && callsProcedure(*query.definition);
   try {
-    return run(*statement, sql, query);
+    run(*statement, sql, query);
   } catch (const DriverError& error) {
-    const bool isCall = query.definition && callsProcedure(*query.definition);
     if (!isCall || !statement->wasNotUnderstood()) throw;
+    // Not every source knows ODBC's call for all that it can call.
     try {
-      return runPlainCall(statement, query);
+      statement = startStatement();
+      run(*statement, writePlainCall(dialect_, *query.definition), query);
     } catch (const DriverError& second) {
       throw DriverError(second.status(), second.texts()[0], error.texts());
     }
   }
+  if (isCall) takeOutputRow(statement, query);
 }
 
-void Connection::runPlainCall(std::shared_ptr<Statement>& statement, const DriverQuery& query) {
-  statement = startStatement();
-  run(*statement, writePlainCall(dialect_, *query.definition), query);
-  // All that comes back stands in one row.
-  std::deque<std::pair<std::size_t, Parameter>> results;
+// Sources may give a procedure's output as a row, whose columns are called like the parameters. What they write to the
+// parameters themselves isn't always of their type.
+void Connection::takeOutputRow(std::shared_ptr<Statement>& statement, const DriverQuery& query) {
+  std::deque<std::pair<std::size_t, Parameter>> outputs;
   for (std::size_t i = 0; i < query.definition->parameterCount; ++i) {
-    Parameter result(*source_, {}, query.definition->parameters[i]);
-    if (result.isOutput()) results.emplace_back(i, std::move(result));
+    Parameter output(*source_, {}, query.definition->parameters[i]);
+    if (output.isOutput()) outputs.emplace_back(i, std::move(output));
   }
-  if (results.empty() || statement->columnCount() != results.size()) return;
+  if (outputs.empty() || statement->columnCount() != outputs.size()) return;
+  for (SQLUSMALLINT column = 1; const auto& [number, output] : outputs) {
+    const std::u16string_view name = textOf(query.definition->parameters[number]->name);
+    const bool isReturned = number == 0 && returnsValue(*query.definition);
+    if (!isReturned && !equalNoCase(name, statement->attributeText(column, SQL_DESC_LABEL))) return;
+    ++column;
+  }
   const bool hasRow = statement->fetch();
-  for (SQLUSMALLINT column = 1; auto& [number, result] : results) {
-    if (hasRow) result.fetch(*statement, column++);
-    if (query.parameterOutput)
-      Owned<DbValue>::destroy(std::exchange(query.parameterOutput[number], result.result().release()));
+  for (SQLUSMALLINT column = 1; auto& [number, output] : outputs) {
+    if (hasRow) output.fetch(*statement, column++);
+    if (!query.parameterOutput) continue;
+    Owned<DbValue>::destroy(std::exchange(query.parameterOutput[number], output.result().release()));
   }
   statement = startStatement();  // without rows, as after any call
 }

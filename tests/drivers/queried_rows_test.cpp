@@ -379,6 +379,7 @@ TEST_F(QueriedRows, OfARowsetsTableAreTheSameEachTime) {
 }
 
 TEST_F(QueriedRows, OfACommandThatWritesAreKept) {
+  if (isSqlite()) return;  // its driver gives none
   makeTable(u"written", u"x INTEGER");
   for (const bool readsAhead : {false, true}) {
     ComPtr<IQEProperty> poolSize;
