@@ -63,8 +63,7 @@ bool addWithin(TableJoin& tree, const TableLink& link, std::size_t number) {
 void findKeptRows(TableJoin& join, TableSet compared) {
   if (join.isTable()) return;
   const QEJoinTypeEnum type = join.joinType;
-  // Only the engine makes these, whichever of their sides it reads first.
-  const bool keepsAll = type >= QEParallelJoin && type <= QEProductJoin;
+  const bool keepsAll = isOfEngine(type);
   const bool keepsFrom = type != QEInnerJoin && type != QERightOuterJoin;
   const bool keepsTo = type == QERightOuterJoin || type == QEFullOuterJoin;
   join.keepsFromRows = keepsAll || (keepsFrom && !compared.meets(join.to->tables));

@@ -43,6 +43,9 @@ struct TableGraph {
   QELinkOperatorEnum comparisonOf(const JoinCondition& condition) const;
 };
 
+// Only the engine makes these joins, whichever of their sides it reads first.
+inline bool isOfEngine(QEJoinTypeEnum type) { return type >= QEParallelJoin && type <= QEProductJoin; }
+
 // A table, or a join of two such trees.
 struct TableJoin {
   explicit TableJoin(TableSet tables) : tables(std::move(tables)) {}

@@ -13,7 +13,7 @@ namespace {
 // Rows of several connections are joined by looking up, for a row of one node, those of the nodes below it.
 // That keeps the rows of one side without a match, but not those of both; joins of the engine's own have no sides.
 bool canLookUp(const TableJoin& join) {
-  if (join.joinType >= QEParallelJoin && join.joinType <= QEProductJoin) return true;
+  if (isOfEngine(join.joinType)) return true;
   if (join.keepsFromRows && join.keepsToRows) return false;
   return join.joinType != QEUnionJoin && join.joinType != QECrossJoin;
 }
@@ -83,7 +83,7 @@ class Splitter {
 
   bool fitsGroup(const TableJoin& join) const {
     if (ignoreConnections_ || join.joinType == QETableRelationJoin) return true;
-    if (join.joinType >= QEParallelJoin && join.joinType <= QEProductJoin) return false;
+    if (isOfEngine(join.joinType)) return false;
     const TableSet tables = group_ ? join.tables | group_->tables : join.tables;
     const std::optional<std::size_t> connection = commonConnection(tables - placed_);
     if (!connection) return false;

@@ -13,8 +13,9 @@ QERowsetStateEnum RowsetRows::state() {
 
 void RowsetRows::close() {
   isOpen_ = isWaiting_ = false;
-  values_ = {};
-  count_ = row_ = 0;
+  rows_.reset();
+  places_.clear();
+  row_ = 0;
 }
 
 // The table of a query's rowset has fields of its own, in the order of the columns unless somebody has changed it.
@@ -32,14 +33,17 @@ ComPtr<CQERowsetColumn> RowsetRows::columnOf(std::size_t field) const {
 
 // False as long as the rowset opens.
 bool RowsetRows::copyRows() {
+  constexpr std::size_t memoryLimit = std::size_t{32} << 20;
   close();
+  rows_.emplace(memoryLimit);
+  values_.resize(fields_.size());
   std::vector<ComPtr<CQERowsetColumn>> sources;
   for (std::size_t i = 0; i < fields_.size(); ++i) sources.push_back(columnOf(i));
   HRESULT result = rowset_->move(QEMoveFirst);
   isWaiting_ = rowset_->state() == QERowsetOpening;
   for (; result == S_OK && rowset_->isOnRow(); result = rowset_->move(QEMoveNext)) {
-    for (const auto& source : sources) values_.push_back(source ? source->valueForHosts() : Variant());
-    ++count_;
+    for (std::size_t i = 0; i < sources.size(); ++i) values_[i] = sources[i] ? sources[i]->valueForHosts() : Variant();
+    places_.push_back(rows_->append(values_));
   }
   return isOpen_ = !isWaiting_;
 }
@@ -51,22 +55,28 @@ Landing RowsetRows::move(RowMove move) {
       row_ = 0;
       break;
     case RowMove::Last:
-      row_ = count_ - 1;
+      row_ = places_.size() - 1;
       break;
     case RowMove::Next:
-      if (row_ != count_) ++row_;
+      if (row_ != places_.size()) ++row_;
       break;
     case RowMove::Previous:
       if (row_ + 1 != 0) --row_;
       break;
   }
-  return row_ < count_ ? Landing::Row : Landing::NoRow;
+  return land();
+}
+
+Landing RowsetRows::land() {
+  if (row_ >= places_.size()) return Landing::NoRow;
+  rows_->read(places_[row_], values_);
+  return Landing::Row;
 }
 
 Landing RowsetRows::moveToBookmark(std::int32_t bookmark) {
-  if (bookmark < 0 || static_cast<std::size_t>(bookmark) >= count_) throw QEException(E_INVALIDARG);
+  if (bookmark < 0 || static_cast<std::size_t>(bookmark) >= places_.size()) throw QEException(E_INVALIDARG);
   row_ = static_cast<std::size_t>(bookmark);
-  return Landing::Row;
+  return land();
 }
 
 }  // namespace tv

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "rowset/cqe_rowset.h"
+#include "rowset/stored_rows.h"
 
 namespace tv {
 
@@ -19,22 +21,24 @@ class RowsetRows final : public RowSource {
   ColumnFields columnFields() override { return fields_; }
   bool canScroll() const override { return true; }
   Landing move(RowMove move) override;
-  void read(std::size_t column, Variant& value) override { value = values_[row_ * fields_.size() + column]; }
+  void read(std::size_t column, Variant& value) override { value = values_[column]; }
   std::int32_t bookmark() override { return static_cast<std::int32_t>(row_); }
   Landing moveToBookmark(std::int32_t bookmark) override;
-  std::int32_t rowCount() override { return static_cast<std::int32_t>(count_); }
+  std::int32_t rowCount() override { return static_cast<std::int32_t>(places_.size()); }
 
  private:
   ComPtr<CQERowsetColumn> columnOf(std::size_t field) const;
   bool copyRows();
+  Landing land();
 
   const ComPtr<CQERowset> rowset_;
   const std::vector<ComPtr<IQEField>> fields_;
   bool isOpen_ = false;
   bool isWaiting_ = false;  // for the rowset to open
-  std::vector<Variant> values_;
-  std::size_t count_ = 0;
-  std::size_t row_ = 0;  // from 0; the count, and one less than 0, stand beside the rows
+  std::optional<StoredRows> rows_;
+  std::vector<StoredRows::Place> places_;  // of the rows
+  std::size_t row_ = 0;                    // from 0; the count, and one less than 0, stand beside the rows
+  std::vector<Variant> values_;            // of the current row
 };
 
 }  // namespace tv
