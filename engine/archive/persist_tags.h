@@ -47,6 +47,9 @@ inline constexpr PersistTag sessionEnd{30, u"SessionEnd"};
 inline constexpr PersistTag semlarViewConnection{31, u"SemlarViewConnection"};
 inline constexpr PersistTag topNInfo{32, u"TopNInfo"};
 inline constexpr PersistTag defaultValueDesc{33, u"DefaultValueDesc"};
+inline constexpr PersistTag joinInfo{34, u"JoinInfo"};
+inline constexpr PersistTag joinNode{35, u"JoinNode"};
+inline constexpr PersistTag linkNode{36, u"LinkNode"};
 
 // Lists.
 inline constexpr PersistTag connections{1001, u"Connections"};

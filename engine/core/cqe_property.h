@@ -3,6 +3,7 @@
 #include <tvqe/properties.h>
 
 #include "core/object_base.h"
+#include "core/persistent.h"
 #include "driverkit/records.h"
 
 namespace tv {
@@ -11,7 +12,7 @@ class CQEProperties;
 
 // A named, typed value with children of its own: a setting of a session, a logon detail, a
 // capability of a driver. It works on when its session has gone.
-class CQEProperty final : public EngineObject<IQEProperty> {
+class CQEProperty final : public EngineObject<IQEProperty, Persistent> {
  public:
   explicit CQEProperty(SessionLink session, std::u16string name = {}, QEValueTypeEnum type = QEUnknownValue)
       : EngineObject(std::move(session)), name_(std::move(name)), dataType_(type) {}
@@ -38,6 +39,10 @@ class CQEProperty final : public EngineObject<IQEProperty> {
   bool holds(const CQEProperties& list) const;
   // Also of a password.
   const Variant& value() const { return value_; }
+
+  // ---- Saving, defined in saving/ ----
+  RecordKind recordKind() const override;
+  void keep(SavedRecord& record) override;
 
  private:
   HRESULT putMember(std::u16string& member, BSTR text);

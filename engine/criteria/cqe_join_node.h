@@ -3,10 +3,11 @@
 #include <tvqe/joins.h>
 
 #include "core/object_base.h"
+#include "core/persistent.h"
 
 namespace tv {
 
-class CQEJoinNode final : public EngineObject<IQEJoinNode> {
+class CQEJoinNode final : public EngineObject<IQEJoinNode>, public SavedPart {
  public:
   explicit CQEJoinNode(SessionLink session) : EngineObject(std::move(session)) {}
 
@@ -24,6 +25,10 @@ class CQEJoinNode final : public EngineObject<IQEJoinNode> {
   HRESULT put_Links(IQELinkNode* links) override { return setter(links_, links); }
   HRESULT get_EnforceJoin(QETableJoinEnforcedEnum* enforced) override { return getter(enforced, enforced_); }
   HRESULT put_EnforceJoin(QETableJoinEnforcedEnum enforced) override { return setter(enforced_, enforced); }
+
+  // ---- Saving, defined in saving/ ----
+  RecordKind recordKind() const override;
+  void keep(SavedRecord& record) override;
 
  private:
   // Whoever walks a join tree asks for every part, so a missing one is a failure without an error object.

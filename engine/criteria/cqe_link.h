@@ -3,10 +3,11 @@
 #include <tvqe/joins.h>
 
 #include "core/collection.h"
+#include "core/persistent.h"
 
 namespace tv {
 
-class CQELink final : public EngineObject<IQELink> {
+class CQELink final : public EngineObject<IQELink, Persistent> {
  public:
   explicit CQELink(SessionLink session) : EngineObject(std::move(session)) {}
 
@@ -20,6 +21,11 @@ class CQELink final : public EngineObject<IQELink> {
   HRESULT put_JoinType(QEJoinTypeEnum type) override { return setter(joinType_, type); }
   HRESULT get_EnforceJoin(QETableJoinEnforcedEnum* enforced) override { return getter(enforced, enforced_); }
   HRESULT put_EnforceJoin(QETableJoinEnforcedEnum enforced) override { return setter(enforced_, enforced); }
+
+  // ---- Saving, defined in saving/ ----
+  RecordKind recordKind() const override;
+  Persistent* savedWithin() override;
+  void keep(SavedRecord& record) override;
 
  private:
   ComPtr<IQEField> fromField_;

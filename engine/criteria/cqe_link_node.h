@@ -3,10 +3,11 @@
 #include <tvqe/joins.h>
 
 #include "core/object_base.h"
+#include "core/persistent.h"
 
 namespace tv {
 
-class CQELinkNode final : public EngineObject<IQELinkNode> {
+class CQELinkNode final : public EngineObject<IQELinkNode>, public SavedPart {
  public:
   explicit CQELinkNode(SessionLink session) : EngineObject(std::move(session)) {}
 
@@ -28,6 +29,10 @@ class CQELinkNode final : public EngineObject<IQELinkNode> {
   HRESULT put_FromSubTree(IQELinkNode* node) override { return putSubTree(from_, node); }
   HRESULT get_ToSubTree(IQELinkNode** node) override { return objectGetter(node, to_.subTree); }
   HRESULT put_ToSubTree(IQELinkNode* node) override { return putSubTree(to_, node); }
+
+  // ---- Saving, defined in saving/ ----
+  RecordKind recordKind() const override;
+  void keep(SavedRecord& record) override;
 
  private:
   // Holds only what its type names.

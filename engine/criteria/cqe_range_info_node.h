@@ -1,10 +1,11 @@
 #pragma once
 
+#include "core/persistent.h"
 #include "criteria/cqe_range_info_nodes.h"
 
 namespace tv {
 
-class CQERangeInfoNode final : public EngineObject<IQERangeInfoNode> {
+class CQERangeInfoNode final : public EngineObject<IQERangeInfoNode, Persistent> {
  public:
   explicit CQERangeInfoNode(SessionLink session) : EngineObject(std::move(session)) {}
 
@@ -19,6 +20,10 @@ class CQERangeInfoNode final : public EngineObject<IQERangeInfoNode> {
   HRESULT get_ChildNodes(IQERangeInfoNodes** nodes) override;
   HRESULT AppendANDedCriteria(IQERangeInfoNode* criteria) override { return append(QERange_AndNode, criteria); }
   HRESULT AppendORedCriteria(IQERangeInfoNode* criteria) override { return append(QERange_OrNode, criteria); }
+
+  // ---- Saving, defined in saving/ ----
+  RecordKind recordKind() const override;
+  void keep(SavedRecord& record) override;
 
  private:
   struct Condition {

@@ -3,11 +3,12 @@
 #include <tvqe/query.h>
 
 #include "core/collection.h"
+#include "core/persistent.h"
 #include "session/tables/field_records.h"
 
 namespace tv {
 
-class CQETopNInfo final : public EngineObject<IQETopNInfo> {
+class CQETopNInfo final : public EngineObject<IQETopNInfo, Persistent> {
  public:
   explicit CQETopNInfo(SessionLink session) : EngineObject(std::move(session)) {}
 
@@ -24,6 +25,10 @@ class CQETopNInfo final : public EngineObject<IQETopNInfo> {
   HRESULT put_IncludeTies(VARIANT_BOOL include) override { return setter(includeTies_, include == VARIANT_TRUE); }
   HRESULT get_IncludeOthers(VARIANT_BOOL* include) override { return getter(include, includeOthers_); }
   HRESULT put_IncludeOthers(VARIANT_BOOL include) override { return setter(includeOthers_, include == VARIANT_TRUE); }
+
+  // ---- Saving, defined in saving/ ----
+  RecordKind recordKind() const override;
+  void keep(SavedRecord& record) override;
 
  private:
   ComPtr<IQEField> groupField_;

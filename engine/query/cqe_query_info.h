@@ -3,12 +3,13 @@
 #include <tvqe/query.h>
 
 #include "core/object_base.h"
+#include "core/persistent.h"
 #include "query/query_parts.h"
 
 namespace tv {
 
 // The description of one query. The rowsets that run it are its children in the object tree.
-class CQEQueryInfo final : public EngineTreeObject<IQEQueryInfo> {
+class CQEQueryInfo final : public EngineTreeObject<IQEQueryInfo, Persistent> {
  public:
   explicit CQEQueryInfo(SessionLink session) : EngineTreeObject(std::move(session)), parts_(sessionLink()) {}
 
@@ -51,6 +52,11 @@ class CQEQueryInfo final : public EngineTreeObject<IQEQueryInfo> {
   HRESULT get_HiddenFields(IQEFields** fields) override;
 
   QueryParts& parts() { return parts_; }
+
+  // ---- Saving, defined in saving/ ----
+  RecordKind recordKind() const override;
+  Persistent* savedWithin() override;
+  void keep(SavedRecord& record) override;
 
  private:
   ComPtr<IQERowset> open(const VARIANT& bindings, QEOpenRowsetOptionEnum options);

@@ -5,11 +5,12 @@
 #include <string>
 
 #include "core/object_base.h"
+#include "core/persistent.h"
 
 namespace tv {
 
 // Only drivers read the texts.
-class CQEQueryModifications final : public EngineObject<IQEQueryModifications> {
+class CQEQueryModifications final : public EngineObject<IQEQueryModifications, Persistent> {
  public:
   explicit CQEQueryModifications(SessionLink session) : EngineObject(std::move(session)) {}
 
@@ -41,6 +42,10 @@ class CQEQueryModifications final : public EngineObject<IQEQueryModifications> {
   HRESULT put_OverrideOrderBy(VARIANT_BOOL isOverridden) override {
     return setter(orderBy_.isOverridden, isOverridden != VARIANT_FALSE);
   }
+
+  // ---- Saving, defined in saving/ ----
+  RecordKind recordKind() const override;
+  void keep(SavedRecord& record) override;
 
  private:
   struct Clause {

@@ -7,7 +7,7 @@
 namespace tv {
 
 // Several query infos may share one.
-class CQEQueryOptions final : public EngineObject<IQEQueryOptions> {
+class CQEQueryOptions final : public EngineObject<IQEQueryOptions, Persistent> {
  public:
   explicit CQEQueryOptions(SessionLink session)
       : EngineObject(std::move(session)), modifications_(make<CQEQueryModifications>(sessionLink())) {}
@@ -32,8 +32,12 @@ class CQEQueryOptions final : public EngineObject<IQEQueryOptions> {
     return setter(linkOrderingEnforced_, value != VARIANT_FALSE);
   }
 
+  // ---- Saving, defined in saving/ ----
+  RecordKind recordKind() const override;
+  void keep(SavedRecord& record) override;
+
  private:
-  const ComPtr<CQEQueryModifications> modifications_;
+  ComPtr<CQEQueryModifications> modifications_;
   bool caseSensitive_ = false;
   bool useIndexForSpeed_ = false;
   std::uint32_t maxRecordsToRead_ = 0;

@@ -226,6 +226,8 @@ HRESULT CQEConnection::get_Properties(IQEProperties** properties) {
   return answer(properties, [&] {
     if (properties_) source_->updateCapabilities(*properties_);
     else properties_ = fetchProperties();
+    // Without the driver, the connection has what was saved; why is the session's latest error.
+    if (std::exchange(lacksProperties_, false)) method([&] { source_->addCapabilities(*properties_); });
     return properties_;
   });
 }
@@ -247,11 +249,13 @@ ComPtr<CQEProperties> CQEConnection::fetchProperties() {
 void CQEConnection::forgetCapabilities() {
   databaseType_.clear();
   properties_.reset();
+  lacksProperties_ = false;
 }
 
 std::int32_t CQEConnection::rebuildProperties() {
   const ComPtr<CQEProperties> old = std::exchange(properties_, nullptr);
   properties_ = fetchProperties();
+  lacksProperties_ = false;
   if (!old) return QEChange_Added;
 
   const auto nameOf = [](IQEProperty* property) { return ask(property, &IQEProperty::get_Name); };

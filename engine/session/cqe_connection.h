@@ -12,6 +12,7 @@
 
 #include "core/cqe_properties.h"
 #include "core/object_base.h"
+#include "core/persistent.h"
 #include "driver/db_dll.h"
 #include "session/data_source.h"
 #include "session/tables/cqe_parameters.h"
@@ -24,7 +25,7 @@ class CQETable;
 class CQETables;
 
 // A data source described by its driver and its logon properties and, once open, the logon to it.
-class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_IQEConnectionEvents>>,
+class CQEConnection final : public EngineTreeObject<IQEConnection, Persistent, EventSource<_IQEConnectionEvents>>,
                             public TableConnection {
  public:
   explicit CQEConnection(CQESession& session);  // of a source that a driver reaches
@@ -145,11 +146,17 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
   CQETables& tables();
   void moveTablesTo(CQEConnection& other);
 
+  // ---- Saving, defined in saving/ ----
+  RecordKind recordKind() const override;
+  Persistent* savedWithin() override;
+  void keep(SavedRecord& record) override;
+
  private:
   void cleanUp() override { Close(); }
 
   void fetchServerName();
   ComPtr<CQEProperties> fetchProperties();
+  void keepOwn(SavedRecord& record);  // whatever its source is
   // Asks anew and keeps what the host added.
   std::int32_t rebuildProperties();
 
@@ -169,6 +176,7 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, EventSource<_
   std::vector<std::uint8_t> binaryLogonData_;
   ComPtr<CQEProperties> logonProperties_;
   ComPtr<CQEProperties> properties_;
+  bool lacksProperties_ = false;  // those that no file keeps; the source is asked when they are needed
   std::vector<CQEExpressionField*> expressionFields_;  // not counted: each of them keeps the connection
   std::uint32_t lastExpressionNumber_ = 0;             // in a name that the engine chose
   bool isHidden_ = false;

@@ -9,11 +9,13 @@
 
 #include "core/cqe_properties.h"
 #include "core/object_base.h"
+#include "core/persistent.h"
 #include "driver/db_dll.h"
 
 namespace tv {
 
 class CQEConnection;
+struct RecordHeader;
 
 // Keeps what drivers need while any session of the process is alive.
 class DriverLayerUse {
@@ -31,7 +33,7 @@ class ConnectionWatcher {
   ~ConnectionWatcher() = default;
 };
 
-class CQESession : public SessionContext, public EngineObject<IQESession> {
+class CQESession : public SessionContext, public EngineObject<IQESession, Persistent> {
  public:
   CQESession();
   ~CQESession() override;
@@ -69,14 +71,14 @@ class CQESession : public SessionContext, public EngineObject<IQESession> {
   // Defined in catalogue/.
   HRESULT get_DatabaseExplorer(IQEExplorer** explorer) override;
 
+  // Defined in saving/.
+  HRESULT CreateSessionSaver(IQESessionSaver** saver) override;
+  HRESULT CreateSessionLoader(IQESessionLoader** loader) override;
+
   // Defined in rowset/.
   HRESULT CreateClientBindingInfo(std::int64_t location, std::int32_t size, BSTR fieldName,
                                   IQEClientBindingInfo** info) override;
   HRESULT LoadRowset(VARIANT data, QESaveFormatEnum format, IQERowset** rowset) override;
-
-  // What these make or need is not part of the engine yet.
-  HRESULT CreateSessionSaver(IQESessionSaver**) override { return report(E_NOTIMPL); }
-  HRESULT CreateSessionLoader(IQESessionLoader**) override { return report(E_NOTIMPL); }
 
   IQESession* sessionInterface() override { return this; }
 
@@ -104,7 +106,12 @@ class CQESession : public SessionContext, public EngineObject<IQESession> {
   void removeWatcher(ConnectionWatcher& watcher) { std::erase(watchers_, &watcher); }
   const ComPtr<IQTVEnterpriseSessionManager>& enterpriseSessionManager() const { return enterpriseSessionManager_; }
 
+  // ---- Saving, defined in saving/ ----
+  RecordKind recordKind() const override;
+  void keep(SavedRecord& record) override;
+
  private:
+  ComPtr<CQEConnection> makeSavedConnection(const RecordHeader& header);
   CQEProperties& properties();
   std::u16string dllSearchPath();
   void keepHostEnvironment();

@@ -16,6 +16,8 @@
 namespace tv {
 
 class CQEConnection;
+class SavedRecord;
+struct RecordKind;
 
 // What a connection reaches, and how: the connection itself keeps what hosts set and see of it, such as its state,
 // logon properties, tables and sinks of events. Nearly all connections have a DriverSource. Another kind makes a
@@ -40,6 +42,10 @@ class DataSource : public TableSource {
   virtual DbHandle logonHandle() const { return 0; }
   // The same; without one it is looked for: a driver that knows this object, a rowset of its own kind.
   virtual std::shared_ptr<DbDll> driverForRowset(const VARIANT&) { return dbDll(); }
+
+  // ---- Saving, see saving/saved_record.h. keepConnection() names what every connection keeps ----
+  virtual RecordKind recordKind() const;
+  virtual void keep(SavedRecord&, const std::function<void()>& keepConnection) { keepConnection(); }
 
   // ---- Logon. These set the connection's state ----
   virtual void open(QEOpenConnectionOptionEnum options) = 0;

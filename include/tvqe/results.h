@@ -33,9 +33,12 @@ inline constexpr HRESULT QE_E_END_OF_FILE = tv::failureCode(0x80049105);
 inline constexpr HRESULT QE_E_TSLV_READ_PAST_END = tv::failureCode(0x80049200);
 inline constexpr HRESULT QE_E_NO_DESTINATION = tv::failureCode(0x80049201);
 inline constexpr HRESULT QE_E_NO_SOURCE = tv::failureCode(0x80049202);
+inline constexpr HRESULT QE_E_SAVE_IN_PROGRESS = tv::failureCode(0x80049203);
 inline constexpr HRESULT QE_E_BUSY = tv::failureCode(0x80049204);
 inline constexpr HRESULT QE_E_XML_NOT_LOADED = tv::failureCode(0x80049205);
 inline constexpr HRESULT QE_E_INVALID_XML_FORMAT = tv::failureCode(0x80049206);
+inline constexpr HRESULT QE_E_CANNOT_PERSIST = tv::failureCode(0x80049207);
+inline constexpr HRESULT QE_E_OBJECT_NOT_SAVED = tv::failureCode(0x80049208);
 inline constexpr HRESULT QE_E_VIEW_DISCONNECTED = tv::failureCode(0x80049209);
 
 // Failures around the repository. More of them come from the repository's own.

@@ -8,7 +8,7 @@
 namespace tv {
 
 // A column of a table. The table is its parent in the object tree.
-class CQEDatabaseField final : public DescribedField<EngineTreeObject<IQEDatabaseField>, FieldDescription> {
+class CQEDatabaseField final : public DescribedField<EngineTreeObject<IQEDatabaseField, Persistent>, FieldDescription> {
  public:
   CQEDatabaseField(SessionLink session, IQETable& table, FieldDescription field)
       : DescribedField(std::move(session), std::move(field)), table_(table) {}
@@ -25,6 +25,11 @@ class CQEDatabaseField final : public DescribedField<EngineTreeObject<IQEDatabas
 
   HRESULT get_table(IQETable** table) override { return getter(table, &table_); }
   HRESULT Update(IQEDatabaseField* field, QEChangeTypeEnum* change) override;
+
+  // ---- Saving, defined in saving/ ----
+  RecordKind recordKind() const override;
+  Persistent* savedWithin() override;
+  void keep(SavedRecord& record) override;
 
  private:
   IQETable& table_;

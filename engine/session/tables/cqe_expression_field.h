@@ -13,7 +13,7 @@ namespace tv {
 
 // A formula that the server of a connection evaluates. The server is asked for the type of the result
 // unless the host knew it.
-class CQEExpressionField final : public DescribedField<EngineObject<IQEExpressionField>, FieldDescription> {
+class CQEExpressionField final : public DescribedField<EngineObject<IQEExpressionField, Persistent>, FieldDescription> {
  public:
   CQEExpressionField(TableConnection& connection, std::u16string_view text, FieldDescription field);
   ~CQEExpressionField() override;
@@ -34,10 +34,15 @@ class CQEExpressionField final : public DescribedField<EngineObject<IQEExpressio
 
   const std::u16string& name() const { return description_.name; }
 
+  // ---- Saving, defined in saving/ ----
+  RecordKind recordKind() const override;
+  Persistent* savedWithin() override;
+  void keep(SavedRecord& record) override;
+
  private:
   TableConnection& connection_;
   const ComPtr<IQEConnection> publicConnection_;
-  const std::u16string text_;
+  std::u16string text_;
   bool isParsed_;
   const ComPtr<CSimpleQETables> tables_;
 };

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "core/collection.h"
+#include "core/persistent.h"
 
 namespace tv {
 
@@ -24,7 +25,7 @@ IndexDescription describe(IQEIndex* index);  // throws QEException when its fiel
 
 // An index of a table, which is its parent in the object tree. It knows its fields by name, so they
 // are always the table's fields of now.
-class CQEIndex final : public EngineTreeObject<IQEIndex> {
+class CQEIndex final : public EngineTreeObject<IQEIndex, Persistent> {
  public:
   CQEIndex(SessionLink session, IQETable& table, IndexDescription index)
       : EngineTreeObject(std::move(session)), table_(table), index_(std::move(index)) {}
@@ -38,6 +39,11 @@ class CQEIndex final : public EngineTreeObject<IQEIndex> {
 
   // With the names of fields that the table doesn't have, such as expressions.
   const IndexDescription& description() const { return index_; }
+
+  // ---- Saving, defined in saving/ ----
+  RecordKind recordKind() const override;
+  Persistent* savedWithin() override;
+  void keep(SavedRecord& record) override;
 
  private:
   IQETable& table_;

@@ -9,7 +9,7 @@ namespace tv {
 
 // A parameter of a table, or of a connection. One that a host makes for a connection may know a table, but
 // doesn't keep it.
-class CQEParameter final : public DescribedField<EngineTreeObject<IQEParameter>, ParameterDescription> {
+class CQEParameter final : public DescribedField<EngineTreeObject<IQEParameter, Persistent>, ParameterDescription> {
  public:
   explicit CQEParameter(SessionLink session, ParameterDescription parameter = {}, IQETable* table = nullptr);
   CQEParameter(SessionLink session, IQETable& table, ParameterDescription parameter)
@@ -83,6 +83,11 @@ class CQEParameter final : public DescribedField<EngineTreeObject<IQEParameter>,
   HRESULT put_DefaultValueDisplayType(QEParameterDefaultValueDisplayTypeEnum type) override {
     return put(description_.displayType, type);
   }
+
+  // ---- Saving, defined in saving/ ----
+  RecordKind recordKind() const override;
+  Persistent* savedWithin() override;
+  void keep(SavedRecord& record) override;
 
  private:
   template <class Member, class Value>

@@ -3,12 +3,13 @@
 #include <tvqe/parameters.h>
 
 #include "core/object_base.h"
+#include "core/persistent.h"
 
 namespace tv {
 
 // A parameter with a value for it: a single one, a list or a range object. Whether the parameter allows
 // such a value is for those to say who use it.
-class CQEParameterValue final : public EngineObject<IQEParameterValue> {
+class CQEParameterValue final : public EngineObject<IQEParameterValue, Persistent> {
  public:
   // A value that can't be converted to the parameter's type leaves the object without one.
   explicit CQEParameterValue(SessionLink session, IQEParameter* parameter = nullptr, const VARIANT& value = {});
@@ -17,6 +18,10 @@ class CQEParameterValue final : public EngineObject<IQEParameterValue> {
   HRESULT put_Parameter(IQEParameter* parameter) override;
   HRESULT get_Value(VARIANT* value) override { return getter(value, value_); }
   HRESULT put_Value(VARIANT value) override;
+
+  // ---- Saving, defined in saving/ ----
+  RecordKind recordKind() const override;
+  void keep(SavedRecord& record) override;
 
  private:
   ComPtr<IQEParameter> parameter_;

@@ -3,11 +3,12 @@
 #include <tvqe/fields.h>
 
 #include "core/object_base.h"
+#include "core/persistent.h"
 
 namespace tv {
 
 // The sum, average, count or the like of another field.
-class CQESummaryField final : public EngineObject<IQESummaryField> {
+class CQESummaryField final : public EngineObject<IQESummaryField, Persistent> {
  public:
   explicit CQESummaryField(SessionLink session) : EngineObject(std::move(session)) {}
 
@@ -20,7 +21,7 @@ class CQESummaryField final : public EngineObject<IQESummaryField> {
   HRESULT get_FullName(BSTR* name) override { return get_Description(name); }
   HRESULT get_Attributes(std::int32_t* attributes) override;
   HRESULT get_Precision(std::int32_t* precision) override;
-  HRESULT get_Id(BSTR* id) override { return getter(id, u""); }
+  HRESULT get_Id(BSTR* id) override { return getter(id, id_); }
   HRESULT get_CanBeProcessedOnServer(VARIANT_BOOL* canBeProcessed) override;
   HRESULT put_CanBeProcessedOnServer(VARIANT_BOOL canBeProcessed) override;
 
@@ -28,6 +29,11 @@ class CQESummaryField final : public EngineObject<IQESummaryField> {
   HRESULT put_SummaryOperation(QESummaryOpTypeEnum operation) override;
   HRESULT get_SummarizedField(IQEField** field) override { return objectGetter(field, field_); }
   HRESULT put_SummarizedField(IQEField* field) override;
+
+  // ---- Saving, defined in saving/ ----
+  RecordKind recordKind() const override;
+  Persistent* savedWithin() override;
+  void keep(SavedRecord& record) override;
 
  private:
   std::u16string operationText(std::uint32_t messageBefore) const;
@@ -37,6 +43,7 @@ class CQESummaryField final : public EngineObject<IQESummaryField> {
 
   QESummaryOpTypeEnum operation_ = QESummaryOp_Sum;
   ComPtr<IQEField> field_;
+  std::u16string id_;  // only of files
 };
 
 }  // namespace tv

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "core/cqe_properties.h"
+#include "core/persistent.h"
 #include "session/tables/cqe_database_field.h"
 #include "session/tables/cqe_fields.h"
 #include "session/tables/cqe_index.h"
@@ -29,7 +30,7 @@ using TableIndexes = TableMembers<CQEIndex, CQEIndexes, IQEIndex, DbIndexInfo>;
 //   addChild(table.get());  // from now on a plain pointer to it is good for as long as the rowset
 //
 // It may have no connection. Otherwise the fields come from its makers alone, never from the source.
-class CQETable final : public EngineTreeObject<IQETable> {
+class CQETable final : public EngineTreeObject<IQETable, Persistent> {
  public:
   CQETable(TableConnection& connection, TableDescription table);
   CQETable(TableConnection& connection, const DbTableInfo& record);
@@ -121,6 +122,11 @@ class CQETable final : public EngineTreeObject<IQETable> {
   // As the driver gets to see it.
   Owned<DbTableInfo> toRecord();
 
+  // ---- Saving, defined in saving/ ----
+  RecordKind recordKind() const override;
+  Persistent* savedWithin() override;
+  void keep(SavedRecord& record) override;
+
  private:
   CQETable(SessionLink session, IQERowset* rowset, QEConnectedObject& rowsetNode, IQEConnection* connection,
            TableDescription table);
@@ -158,7 +164,6 @@ class CQETable final : public EngineTreeObject<IQETable> {
   std::u16string overriddenQualifiedName_;
   std::u16string rowsetCommandText_;
   bool maintainPre9Behaviour_ = false;
-  bool isOffline_ = false;
   ComPtr<CQEProperties> properties_;
   TableFields fields_{*this};
   TableParameters parameters_{*this};

@@ -4,6 +4,7 @@
 
 #include "core/getters.h"
 #include "core/object_base.h"
+#include "core/persistent.h"
 
 namespace tv {
 

@@ -16,6 +16,7 @@ class CQETable;
 template <class Member, class Collection, class IItem, class Record>
 class TableMembers {
  public:
+  using Class = Member;
   using Items = std::vector<ComPtr<IItem>>;
   using Description = std::remove_cvref_t<decltype(std::declval<Member>().description())>;
 

@@ -1,0 +1,61 @@
+#include "saving/cqe_session_saver.h"
+
+#include "archive/saved_data.h"
+#include "core/messages.h"
+#include "core/variants.h"
+#include "session/cqe_session.h"
+
+namespace tv {
+namespace {
+
+void addObject(SaveState& state, const VARIANT& value) {
+  IUnknown* const object = VariantGetInterface(value);
+  if (auto* const own = engineObjectPointer<Persistent>(object)) return state.add(*own);
+  // An object of a host may stand for some of the engine's.
+  const auto foreign = query<IQEPersist>(object);
+  if (!foreign) failToPersist();
+  ThrowIfFailed(foreign->PrepareToSave(state.number()));
+}
+
+void addObjects(SaveState& state, const VARIANT& objects) {
+  if (VariantIsInterface(objects)) return addObject(state, objects);
+  if (!VariantIsArray(objects) || !VariantGetArray(objects)) throw QEException(E_INVALIDARG);
+  for (const VARIANT& object : SafeArrayElements(VariantGetArray(objects))) addObject(state, object);
+}
+
+}  // namespace
+
+HRESULT CQESession::CreateSessionSaver(IQESessionSaver** saver) {
+  return answer(saver, [&] { return make<CQESessionSaver>(SessionLink::counted(this)); });
+}
+
+HRESULT CQESessionSaver::Save(VARIANT objects, QESaveFormatEnum format, QESaveOptionEnum options) {
+  if (state_) return report(QE_E_SAVE_IN_PROGRESS, message::saveInProgress);
+  return method([&] {
+    auto& session = static_cast<CQESession&>(*this->session().get());
+    saveArchive(format, {.fileName = fileName_, .stream = stream_.get()}, session.tempDirectory(),
+                [&](RecordWriter& writer) {
+                  state_.emplace(session, (options & QESave_CompleteTableInfo) != 0);
+                  addObjects(*state_, objects);
+                  state_->write(writer);
+                });
+  });
+}
+
+HRESULT CQESessionSaver::SaveFinished() {
+  state_.reset();
+  return S_OK;
+}
+
+HRESULT CQESessionSaver::GetSaveIDForObject(IUnknown* object, std::int32_t* saveId) {
+  if (!object || !saveId) return report(E_POINTER);
+  if (!state_) return report(E_FAIL);
+  const auto* const persistent = engineObjectPointer<Persistent>(object);
+  if (!persistent) return report(QE_E_CANNOT_PERSIST, message::objectNotPersistable);
+  const std::uint32_t id = state_->idOf(persistent);
+  if (id == 0) return report(QE_E_OBJECT_NOT_SAVED, message::objectNotSaved);
+  *saveId = static_cast<std::int32_t>(id);
+  return S_OK;
+}
+
+}  // namespace tv

@@ -1,0 +1,51 @@
+#include "saving/kept_properties.h"
+
+#include <algorithm>
+
+#include "core/connection_string.h"
+#include "core/password_names.h"
+#include "core/variants.h"
+
+namespace tv {
+namespace {
+
+// Some drivers take a text with all that a logon needs.
+bool holdsPassword(const VARIANT& value) {
+  const auto pairs = ParseConnectionString(VariantGetString(value));
+  return pairs && std::ranges::any_of(*pairs, [](const auto& pair) { return isPasswordName(pair.key); });
+}
+
+}  // namespace
+
+RecordKind CQEProperty::recordKind() const { return {tag::property, 2305}; }
+
+void CQEProperty::keep(SavedRecord& record) {
+  record.value(u"Name", name_);
+  record.value(u"LocalizedName", localizedName_);
+  record.value(u"Description", description_);
+
+  const auto isSecret = [&] { return has(QEPropAttribute_Password) || isPasswordName(name_) || holdsPassword(value_); };
+  Variant value = isSecret() || VariantIsInterface(value_) ? Variant() : value_;
+  record.value(tag::value, value);
+  if (record.isLoading()) value_ = std::move(value);
+
+  record.value(u"DataType", dataType_, enumNames::valueTypes);
+  if (record.since(2305)) {
+    record.value(u"Attributes", attributes_);
+  } else {
+    bool unused = false;
+    record.value(u"IsOptional", unused);
+    record.value(u"IsAdvanced", unused);
+    record.value(u"Options", attributes_);
+  }
+  keepProperties(record, tag::properties, childProperties_.get(), [&](const auto& child) {
+    if (!childProperties_) get_ChildProperties(ComPtr<IQEProperties>().put());
+    childProperties_->addObject(child.get());
+  });
+
+  if (!record.isLoading()) return;
+  if (isPasswordName(name_)) attributes_ |= QEPropAttribute_Password;
+  if (has(QEPropAttribute_Password)) value_.clear();
+}
+
+}  // namespace tv

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <unordered_map>
+#include <vector>
+
+#include "saving/saved_record.h"
+
+namespace tv {
+
+// The objects that one load has made, held until the host has fetched what it needs.
+class LoadState final : public ObjectsById {
+ public:
+  explicit LoadState(CQESession& session) : session_(session) {}
+
+  CQESession& session() const { return session_; }
+  void read(RecordReader& reader);
+
+  void add(Persistent& object, std::uint32_t id);  // 0 for one that nobody refers to
+  IUnknown* find(std::uint32_t id) const;
+  // Throws for an id that isn't there: without a field, say, a condition would select too much. The object that is
+  // being read can't be part of itself.
+  ComPtr<IUnknown> objectForId(std::uint32_t id) override;
+  const std::vector<ComPtr<Persistent>>& objects() const { return objects_; }
+
+ private:
+  friend class SavedRecord;
+
+  CQESession& session_;
+  const SavedPart* current_ = nullptr;       // whose record is being read
+  std::vector<ComPtr<Persistent>> objects_;  // in the order of the file
+  std::unordered_map<std::uint32_t, Persistent*> byId_;
+};
+
+}  // namespace tv

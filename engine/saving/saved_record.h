@@ -1,0 +1,218 @@
+#pragma once
+
+#include <type_traits>
+#include <vector>
+
+#include "archive/record_archive.h"
+#include "core/errors.h"
+#include "core/object_base.h"
+#include "core/persistent.h"
+
+namespace tv {
+
+class CQESession;
+class LoadState;
+class SaveState;
+
+struct RecordKind {
+  const PersistTag& tag;
+  std::uint16_t version = defaultRecordVersion;  // that is written now
+};
+
+// A list within a record, and what its items are saved as.
+struct ListKind {
+  const PersistTag& list;
+  const PersistTag& item;
+  std::uint16_t version = defaultRecordVersion;
+};
+
+// Of what can't be saved, such as a host's own objects.
+[[noreturn]] void failToPersist();
+// For what the session's record holds.
+Persistent* sessionOf(const QEBase& object);
+
+// The record of a saved object. What a class keeps stands once, in its function keep(): the same lines find out
+// what an object refers to, write its record and read it.
+//
+//   void CQELink::keep(SavedRecord& record) {
+//     record.reference(u"FromField", fromField_);
+//     record.value(u"JoinType", joinType_, enumNames::joinTypes);
+//     if (record.since(2305)) record.value(u"TableJoinEnforced", enforced_, enumNames::joinEnforcements);
+//   }
+//
+// When reading, each line sets its member. What can't be saved, or isn't in the file as it should be, throws
+// QEException.
+class SavedRecord {
+ public:
+  explicit SavedRecord(SaveState& state) : saving_(&state) {}  // to find out what the object refers to
+  SavedRecord(SaveState& state, RecordWriter& writer) : saving_(&state), writer_(&writer) {}
+  SavedRecord(LoadState& state, RecordReader& reader) : loading_(&state), reader_(&reader) {}
+
+  bool isLoading() const { return reader_ != nullptr; }
+  bool isPreparing() const { return !reader_ && !writer_; }
+  // Whether the record has what came with this version. What is written now has everything.
+  bool since(std::uint16_t version) const { return !reader_ || version_ >= version; }
+  // Whether tables are saved with all that they have, instead of what is referred to.
+  bool takesCompleteTables() const;
+  CQESession& session() const;
+  std::uint32_t saveId() const;  // of the object that is written
+
+  // ---- Values ----
+
+  void value(std::u16string_view name, std::u16string& text);
+  void value(std::u16string_view name, bool& flag);
+  void value(std::u16string_view name, std::int32_t& number);
+  void value(std::u16string_view name, std::uint32_t& number);
+  void value(std::u16string_view name, std::uint16_t& number);
+  void value(std::u16string_view name, std::vector<std::uint8_t>& bytes);
+  void value(std::u16string_view name, Variant& value);  // a single one
+  template <class Enum>
+  void value(std::u16string_view name, Enum& value, EnumNames names) {
+    auto number = static_cast<std::int32_t>(value);
+    enumValue(name, number, names);
+    value = static_cast<Enum>(number);
+  }
+  // Of a field; files have it without a sign.
+  void size(std::u16string_view name, std::int32_t& size) { value(name, reinterpret_cast<std::uint32_t&>(size)); }
+  // In any form: a single one, a list or a range, also of fields and parameters.
+  void value(const PersistTag& tag, Variant& value);
+  void texts(const PersistTag& list, std::u16string_view name, std::vector<std::u16string>& texts);
+  // Values that stand in a record of their own: body() names them.
+  template <class Body>
+  void nested(const RecordKind& kind, Body body, std::uint32_t saveId = 0) {
+    const std::uint16_t version = begin(kind, saveId);
+    body();
+    end(version);
+  }
+
+  // ---- References to objects whose records stand elsewhere ----
+
+  template <class Interface>
+  void reference(std::u16string_view name, ComPtr<Interface>& object) {
+    if (isLoading()) object = loadReference<Interface>(name);
+    else saveReference(name, object.get());
+  }
+  // When reading, the collection is empty yet.
+  template <class Collection>
+  void references(const PersistTag& list, std::u16string_view name, Collection& collection) {
+    using Item = std::remove_pointer_t<decltype(collection.item(0))>;
+    const std::uint32_t count = beginList({list, list}, collection.size());
+    for (std::uint32_t i = 0; i < count; ++i) {
+      if (!isLoading()) saveReference(name, collection.item(i));
+      else if (const auto item = loadReference<Item>(name)) collection.addObject(item.get());
+      else throw QEException(E_UNEXPECTED);
+    }
+    endList();
+  }
+
+  // ---- Objects whose records stand within this one ----
+
+  // Takes part of this object into the save with it. Otherwise only those are saved that others refer to.
+  void include(const std::vector<Persistent*>& items);
+  // The items that take part in the save. When reading, make() gives a new object, and add() gets it once it has been
+  // read. Records of other kinds are skipped; make() may choose by the header.
+  template <class Make, class Add>
+  void contents(const ListKind& kind, const std::vector<Persistent*>& items, Make make, Add add) {
+    if (isLoading()) loadList(kind, make, add);
+    else saveContents(kind, items);
+  }
+  // The same for objects that nobody refers to: all of them are saved.
+  template <class Make, class Add>
+  void parts(const ListKind& kind, const std::vector<SavedPart*>& items, Make make, Add add) {
+    if (isLoading()) loadList(kind, make, add);
+    else saveParts(kind, items);
+  }
+  template <class Interface, class Make>
+  void part(ComPtr<Interface>& object, Make make) {
+    if (!isLoading()) {
+      if constexpr (std::is_base_of_v<SavedPart, Interface>) return savePart(object.get());
+      else return savePart(engineObjectPointer<SavedPart>(object.get()));
+    }
+    const auto loaded = make();
+    const RecordHeader header = reader_->beginRecord(loaded->recordKind().tag);
+    load(*loaded, header);
+    reader_->endRecord();
+    object = loaded;
+  }
+  // One that may be missing, behind a flag that says so.
+  template <class Interface, class Make>
+  void part(std::u16string_view flagName, ComPtr<Interface>& object, Make make) {
+    bool exists = object != nullptr;
+    value(flagName, exists);
+    if (exists) part(object, make);
+  }
+
+ private:
+  friend class LoadState;
+  friend class SaveState;
+
+  template <class Value, class Written, class Read>
+  void simpleValue(std::u16string_view name, Value& value, void (RecordWriter::*write)(std::u16string_view, Written),
+                   Read (RecordReader::*read)(std::u16string_view)) {
+    if (writer_) (writer_->*write)(name, value);
+    else if (reader_) value = (reader_->*read)(name);
+  }
+  void enumValue(std::u16string_view name, std::int32_t& value, EnumNames names);
+
+  void goDeeper();
+  std::uint16_t begin(const RecordKind& kind, std::uint32_t saveId);  // gives the outer record's version
+  void end(std::uint16_t outerVersion);
+  std::uint32_t beginList(const ListKind& kind, std::size_t count);
+  void endList();
+
+  void saveValue(const PersistTag& tag, const VARIANT& value);
+  Variant loadValue(const PersistTag& tag);
+  void saveReference(std::u16string_view name, IUnknown* object);
+  ComPtr<IUnknown> loadReference(std::u16string_view name);
+  template <class Interface>
+  ComPtr<Interface> loadReference(std::u16string_view name) {
+    const ComPtr<IUnknown> object = loadReference(name);
+    auto found = query<Interface>(object);
+    if (object && !found) throw QEException(E_UNEXPECTED);
+    return found;
+  }
+
+  void saveContents(const ListKind& kind, const std::vector<Persistent*>& items);
+  void saveParts(const ListKind& kind, const std::vector<SavedPart*>& items);
+  void savePart(SavedPart* part);
+  void load(SavedPart& part, const RecordHeader& header);
+  template <class Make, class Add>
+  void loadList(const ListKind& kind, Make make, Add add) {
+    for (std::uint32_t left = beginList(kind, 0); left > 0; --left) {
+      const RecordHeader header = reader_->beginRecord();
+      auto item = [&] {
+        if constexpr (std::is_invocable_v<Make, const RecordHeader&>) return make(header);
+        else return header.matches(kind.item) ? make() : nullptr;
+      }();
+      if (item) load(*item, header);
+      reader_->endRecord();
+      if (item) add(item);
+    }
+    endList();
+  }
+
+  SaveState* saving_ = nullptr;
+  RecordWriter* writer_ = nullptr;
+  LoadState* loading_ = nullptr;
+  RecordReader* reader_ = nullptr;
+
+  Persistent* object_ = nullptr;  // whose record it is
+  std::uint16_t version_ = 0;     // of the record that is read
+  std::size_t level_ = 0;
+  std::vector<Persistent*> included_;
+};
+
+// The items of a collection, which may be null, as what can be saved.
+template <class Kind = Persistent, class Collection>
+std::vector<Kind*> savedItems(const Collection* collection) {
+  std::vector<Kind*> items;
+  if (!collection) return items;
+  items.reserve(collection->size());
+  for (std::size_t i = 0; i < collection->size(); ++i) {
+    items.push_back(engineObjectPointer<Kind>(collection->item(i)));
+    if (!items.back()) failToPersist();
+  }
+  return items;
+}
+
+}  // namespace tv
