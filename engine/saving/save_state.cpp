@@ -38,24 +38,22 @@ SaveState* SaveState::find(std::uint64_t number) {
 }
 
 void SaveState::add(Persistent& object) {
+  if (idOf(&object) != 0) return;
+  Persistent* const owner = object.savedWithin();
+  if (owner) add(*owner);  // which may bring the object with it
+
   const auto [place, isNew] = entries_.try_emplace(&object);
   Entry& entry = place->second;
-  if (!isNew && entry.id != 0) return;
+  if (entry.id != 0) return;
   // Objects that refer to each other in a circle, or too deep to be followed, can't be written.
   if (!isNew || depth_ == deepestRecord) throw QEException(E_UNEXPECTED);
   ++depth_;
   entry.object = ComPtr<Persistent>(&object);
-
-  Persistent* const owner = object.savedWithin();
-  if (owner) add(*owner);
   SavedRecord record(*this);
   object.keep(record);
   entry.id = ++lastId_;
   if (owner) entries_.at(owner).contents.push_back(&object);
-
-  // One that is on its way already comes by itself.
-  for (Persistent* const item : record.included_)
-    if (!entries_.contains(item)) add(*item);
+  for (Persistent* const item : record.included_) add(*item);
   --depth_;
 }
 
