@@ -1,6 +1,6 @@
-// query_two_databases ORDERS STOCK: prints what still has to be delivered to whom, and where it lies. Orders and
+// query_two_databases ORDERS STOCK [FILE]: prints what still has to be delivered to whom, and where it lies. Orders and
 // stock are in two databases, those of orders.sql and stock.sql; each is given by its connection string, such as
-// "Data File=orders.db" or "Database DLL=odbc;DSN=sales".
+// "Data File=orders.db" or "Database DLL=odbc;DSN=sales". The query is saved to the file, for run_saved_query.
 
 #include <tvplatform/classes.h>
 #include <tvplatform/error_info.h>
@@ -8,6 +8,7 @@
 #include <tvplatform/values.h>
 #include <tvqe/query.h>
 #include <tvqe/rowset.h>
+#include <tvqe/saving.h>
 #include <tvqe/session.h>
 
 #include <algorithm>
@@ -138,12 +139,19 @@ void printRows(const ComPtr<IQEQueryInfo>& query, const ComPtr<IQERowset>& rowse
   }
 }
 
+void save(const ComPtr<IQESession>& session, const ComPtr<IQEQueryInfo>& query, const char* file) {
+  ComPtr<IQESessionSaver> saver;
+  check(session->CreateSessionSaver(saver.put()));
+  check(saver->put_FileName(Bstr(fromUtf8(file)).get()));
+  check(saver->Save(Variant(query.get()), QESaveFormat_Tslv, QESave_Default));  // with all that it refers to
+}
+
 }  // namespace
 
 int main(int count, char** arguments) {
   const auto session = createObject<IQESession>(u"QueryEngine.QESession");
-  if (!session || count != 3) {
-    std::cerr << (session ? "usage: query_two_databases ORDERS STOCK\n" : "Run register_engine first.\n");
+  if (!session || count < 3 || count > 4) {
+    std::cerr << (session ? "usage: query_two_databases ORDERS STOCK [FILE]\n" : "Run register_engine first.\n");
     return 2;
   }
   try {
@@ -152,6 +160,7 @@ int main(int count, char** arguments) {
     ComPtr<IQERowset> rowset;
     check(query->OpenRowset(QEOpenRowset_CreateComposite, rowset.put()));  // one flat list of rows
     printRows(query, rowset);
+    if (count == 4) save(session, query, arguments[3]);
   } catch (const ResultError&) {
     ComPtr<IErrorInfo> error;
     Bstr text;

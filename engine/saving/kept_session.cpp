@@ -18,7 +18,7 @@ void CQESession::keep(SavedRecord& record) {
   record.contents(
       {tag::connections, tag::connection}, {connections_.begin(), connections_.end()},
       [&](const RecordHeader& header) { return makeSavedConnection(header); },
-      [&](const auto& connection) { connections_.push_back(connection.get()); });
+      [&](const auto& connection) { addConnection(*connection); });
 
   // Whoever refers to these keeps them.
   const SessionLink link = SessionLink::counted(this);

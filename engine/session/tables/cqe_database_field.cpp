@@ -31,6 +31,7 @@ HRESULT CQEDatabaseField::Update(IQEDatabaseField* field, QEChangeTypeEnum* chan
     current.canBeProcessedOnServer = description_.canBeProcessedOnServer;
     *change = changeBetween(description_, current);
     description_ = std::move(current);
+    isOffline_ = false;
   });
 }
 

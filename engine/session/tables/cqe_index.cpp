@@ -46,6 +46,7 @@ HRESULT CQEIndex::Update(IQEIndex* index, VARIANT_BOOL* isChanged) {
   *isChanged = VARIANT_FALSE;
   return method([&] {
     IndexDescription current = describe(index);
+    isOffline_ = false;
     if (current == index_) return;
     *isChanged = VARIANT_TRUE;
     index_ = std::move(current);

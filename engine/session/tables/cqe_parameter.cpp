@@ -13,6 +13,7 @@ HRESULT CQEParameter::Update(IQEParameter* parameter, VARIANT_BOOL* isChanged) {
     ParameterDescription current = describe(parameter);
     *isChanged = description_ == current ? VARIANT_FALSE : VARIANT_TRUE;
     if (*isChanged) description_ = std::move(current);
+    isOffline_ = false;
   });
 }
 

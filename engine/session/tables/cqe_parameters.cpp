@@ -31,7 +31,9 @@ HRESULT CQEParameters::MakeParameterWithId(IQETable* table, BSTR id, BSTR name, 
         .allowsRanges = allowsRanges != VARIANT_FALSE,
         .defaultValue = copyDefaultValue(defaultValue, session()),
     };
-    return makeParameter(std::move(made), table);
+    const auto added = makeParameter(std::move(made), table);
+    added->put_IsOffline(VARIANT_TRUE);
+    return added;
   });
 }
 

@@ -255,12 +255,14 @@ ComPtr<CQEParameter> CQETable::addParameter(ParameterDescription parameter) {
 HRESULT CQETable::MakeFieldWithId(BSTR id, BSTR name, BSTR description, QEValueTypeEnum type, QEFieldKindEnum,
                                   std::int32_t size, std::int32_t attributes, IQEField** field) {
   return answer(field, [&] {
-    return addField({.id = std::u16string(view(id)),
-                     .name = std::u16string(view(name)),
-                     .description = std::u16string(view(description)),
-                     .type = type,
-                     .size = size,
-                     .attributes = attributes});
+    auto made = addField({.id = std::u16string(view(id)),
+                          .name = std::u16string(view(name)),
+                          .description = std::u16string(view(description)),
+                          .type = type,
+                          .size = size,
+                          .attributes = attributes});
+    made->put_IsOffline(VARIANT_TRUE);
+    return made;
   });
 }
 
