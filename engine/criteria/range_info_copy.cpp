@@ -15,7 +15,7 @@ namespace {
 // One walk through a value.
 class ValueTranslation {
  public:
-  ValueTranslation(const SessionRef& session, const ValueTranslator& translate)
+  ValueTranslation(const SessionRef& session, const FieldTranslator& translate)
       : session_(session), translate_(translate) {}
 
   std::optional<Variant> value(const VARIANT& value) const {
@@ -59,7 +59,7 @@ class ValueTranslation {
   }
 
   const SessionRef& session_;
-  const ValueTranslator& translate_;
+  const FieldTranslator& translate_;
 };
 
 class Copy {
@@ -89,11 +89,8 @@ class Copy {
   ComPtr<IQERangeInfoNode> logicalNode(IQERangeInfoNode* source, QERangeNodeTypeEnum type, int level) const {
     auto copy = newNode(type);
     const auto children = ask(copy.get(), &IQERangeInfoNode::get_ChildNodes);
-    for (const auto& child : statedNodesOf(source)) {
-      const auto childCopy = node(child.get(), nextTreeLevel(level));
-      if (ask(childCopy.get(), &IQERangeInfoNode::get_NodeType) != QERange_UnspecifiedNode)
-        ThrowIfFailed(children->Add(childCopy.get()));
-    }
+    for (const auto& child : statedNodesOf(source))
+      ThrowIfFailed(children->Add(node(child.get(), nextTreeLevel(level)).get()));
     return copy;
   }
 
@@ -101,13 +98,9 @@ class Copy {
     auto field = ask(source, &IQERangeInfoNode::get_Field);
     Variant value = ask(source, &IQERangeInfoNode::get_Value);
     if (translate_ && field) {
-      field = translate_(field.get());
-      if (!field) return newNode(QERange_UnspecifiedNode);
-      const auto translateField = [&](IQEField* valueField) {
-        const auto translated = translate_(valueField);
-        return translated ? std::optional<Variant>(translated.get()) : std::nullopt;
-      };
-      if (auto translated = TranslateRangeValue(value, session_, translateField)) value = std::move(*translated);
+      if (const auto translated = translate_(field.get()))
+        if (auto translatedField = query<IQEField>(VariantGetInterface(*translated))) field = std::move(translatedField);
+      if (auto translated = TranslateRangeValue(value, session_, translate_)) value = std::move(*translated);
     }
     auto copy = newNode(QERange_FieldRangeNode);
     if (field) ThrowIfFailed(copy->put_Field(field.get()));
@@ -123,7 +116,7 @@ class Copy {
 }  // namespace
 
 std::optional<Variant> TranslateRangeValue(const VARIANT& value, const SessionRef& session,
-                                           const ValueTranslator& translate) {
+                                           const FieldTranslator& translate) {
   return ValueTranslation(session, translate).value(value);
 }
 

@@ -25,6 +25,11 @@ ComPtr<IQEConnection> CQEQueryInfo::findConnection() const {
   return nullptr;
 }
 
+DataSource* CQEQueryInfo::findSource() const {
+  auto* const connection = engineObjectPointer<CQEConnection>(findConnection().get());
+  return connection ? &connection->source() : nullptr;
+}
+
 HRESULT CQEQueryInfo::get_Properties(IQEProperties** properties) {
   if (!properties) return report(E_POINTER);
   *properties = nullptr;

@@ -8,6 +8,8 @@
 
 namespace tv {
 
+class DataSource;
+
 // The description of one query. The rowsets that run it are its children in the object tree.
 class CQEQueryInfo final : public EngineTreeObject<IQEQueryInfo, Persistent> {
  public:
@@ -52,6 +54,8 @@ class CQEQueryInfo final : public EngineTreeObject<IQEQueryInfo, Persistent> {
   HRESULT get_HiddenFields(IQEFields** fields) override;
 
   QueryParts& parts() { return parts_; }
+  // The rows, of which nothing is read yet.
+  ComPtr<IQERowset> open(const VARIANT& bindings, QEOpenRowsetOptionEnum options);
 
   // ---- Saving, defined in saving/ ----
   RecordKind recordKind() const override;
@@ -59,7 +63,7 @@ class CQEQueryInfo final : public EngineTreeObject<IQEQueryInfo, Persistent> {
   void keep(SavedRecord& record) override;
 
  private:
-  ComPtr<IQERowset> open(const VARIANT& bindings, QEOpenRowsetOptionEnum options);
+  DataSource* findSource() const;  // of that connection
   ComPtr<IQEConnection> findConnection() const;
   IQEConnections* connectionsUsed(IQEConnection* parent);
 

@@ -120,12 +120,13 @@ HRESULT CQERowset::withMoveEvents(QEMoveTypeEnum type, Move&& move) {
   HRESULT result = E_FAIL;
   const auto complete = [&] {
     if (std::exchange(isOutdated_, false)) Invalidate();
-    fire(&_IQERowsetEvents::MoveComplete, this, type, SUCCEEDED(result) ? QEEventStatus_Ok : QEEventStatus_Error);
+    if (description_.tellsOfMoves)
+      fire(&_IQERowsetEvents::MoveComplete, this, type, SUCCEEDED(result) ? QEEventStatus_Ok : QEEventStatus_Error);
   };
   try {
     const RunningCall moving(this);
     VARIANT_BOOL useDefault = VARIANT_TRUE;
-    fire(&_IQERowsetEvents::WillMove, this, type, &useDefault);
+    if (description_.tellsOfMoves) fire(&_IQERowsetEvents::WillMove, this, type, &useDefault);
     result = move();
   } catch (...) {
     complete();

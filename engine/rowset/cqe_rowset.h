@@ -29,6 +29,7 @@ struct RowsetDescription {
   ComPtr<IQEConnection> connection = {};  // of the rowset's own table; null for rows from elsewhere
   std::u16string commandText = {};
   bool isCaseSensitive = false;  // where the rowset itself compares texts
+  bool tellsOfMoves = true;
 };
 
 // The rowset that hosts see, whatever its rows come from. Its columns and its table are its children in the object

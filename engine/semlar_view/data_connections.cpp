@@ -97,11 +97,6 @@ DataConnections::DataConnections(SemlarViewSource& source)
       all_(make<CQEConnections>(source.connection().sessionLink())),
       children_(make<CQEConnections>(source.connection().sessionLink())) {}
 
-CQEConnection* DataConnections::find(const std::u16string& cuid) const {
-  const auto found = byCuid_.find(cuid);
-  return found == byCuid_.end() ? nullptr : found->second;
-}
-
 void DataConnections::build() {
   if (isUpToDate_) return;
   const RepositoryScope scope = source_.scope();
@@ -129,6 +124,13 @@ void DataConnections::build() {
     loggedOn_[item.cuid] = item.connection;
   }
   tables_ = std::move(tables);
+  byAlias_.clear();
+  byFoldedAlias_.clear();
+  for (const auto& table : tables_) {
+    const std::u16string alias = ask(table.get(), &IQETable::get_Alias);
+    byAlias_.try_emplace(alias, table.get());
+    byFoldedAlias_.try_emplace(toLower(alias), table.get());
+  }
   areDynamic_ = std::ranges::any_of(
       groups, [](const Group& group) { return query<IDynamicDataConnection>(group.dataConnection) != nullptr; });
   isUpToDate_ = true;

@@ -1,8 +1,8 @@
 #pragma once
 
+#include <tvplatform/text.h>
 #include <tvqe/repository.h>
 
-#include <map>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -31,11 +31,17 @@ class DataConnections {
   // Those that the host logs on to.
   const ComPtr<CQEConnections>& children() const { return children_; }
   // By the repository's id of the data connection; null for none.
-  CQEConnection* find(const std::u16string& cuid) const;
+  CQEConnection* find(const std::u16string& cuid) const { return findIn(byCuid_, cuid); }
   // In the order in which they were made.
   const std::vector<ComPtr<CQETable>>& tables() const { return tables_; }
+  // The first of the alias, which formulas may write in any case; null for none.
+  CQETable* findTable(const std::u16string& alias) const { return findIn(byAlias_, alias); }
+  CQETable* findTableOfFormula(std::u16string_view alias) const { return findIn(byFoldedAlias_, toLower(alias)); }
   // Differs from what it was when other objects took the place of these.
   std::uint32_t buildNumber() const { return buildNumber_; }
+
+  // Whose rights count; nothing when the repository can't tell.
+  std::optional<std::int32_t> currentUser(const RepositoryCalls& calls) const;
 
  private:
   // A data connection with those of the view's tables that lie on it.
@@ -50,15 +56,24 @@ class DataConnections {
     bool isChild;
   };
 
+  template <class Object>
+  using Index = std::unordered_map<std::u16string, Object*>;
+  template <class Object>
+  static Object* findIn(const Index<Object>& index, const std::u16string& name) {
+    const auto found = index.find(name);
+    return found == index.end() ? nullptr : found->second;
+  }
+
   std::vector<Group> groupTables(const RepositoryCalls& calls, const ComPtr<IViewTableModel>& model) const;
-  std::optional<std::int32_t> currentUser(const RepositoryCalls& calls) const;
   Made makeConnection(const RepositoryCalls& calls, const Group& group, std::optional<std::int32_t> userId) const;
 
   SemlarViewSource& source_;
   const ComPtr<CQEConnections> all_;
   const ComPtr<CQEConnections> children_;
-  std::unordered_map<std::u16string, CQEConnection*> byCuid_;
+  Index<CQEConnection> byCuid_;
   std::vector<ComPtr<CQETable>> tables_;
+  Index<CQETable> byAlias_;
+  Index<CQETable> byFoldedAlias_;
   // The latest child of each data connection: hosts needn't log on again to the one that takes its place.
   std::unordered_map<std::u16string, ComPtr<CQEConnection>> loggedOn_;
   bool areDynamic_ = false;

@@ -8,6 +8,7 @@
 
 #include "semlar_view/data_connections.h"
 #include "semlar_view/repository_calls.h"
+#include "semlar_view/view_translation.h"
 #include "session/cqe_connection.h"
 #include "session/data_source.h"
 
@@ -65,6 +66,8 @@ class SemlarViewSource final : public DataSource {
   // Defined in semlar_view_source_queries.cpp: what follows from a query's translation.
   ComPtr<IQEProperties> propertiesFor(IQEQueryInfo& query) override;
   ComPtr<IQEConnections> connectionsUsed(IQEQueryInfo* query) override;
+  ComPtr<IQERowset> openQuery(IQEQueryInfo& query, QEOpenRowsetOptionEnum options) override;
+  ComPtr<IQEQueryInfo> translationOf(IQEQueryInfo& query) override;
 
   // ---- For whatever works on its view ----
   CQEConnection& connection() const { return connection_; }
@@ -82,6 +85,7 @@ class SemlarViewSource final : public DataSource {
   // That of the view's first element; null when it has none.
   ComPtr<IViewTableModel> getTableModel();
   DataConnections& dataConnections() { return dataConnections_; }
+  ViewTranslation& translation() { return translation_; }
   // As the host gave them last. The host's own list may hold this connection's parameters, and so the connection.
   struct ParameterInput {
     std::u16string name;
@@ -129,6 +133,7 @@ class SemlarViewSource final : public DataSource {
   std::vector<ParameterDescription> viewParameters_;
   std::vector<ParameterInput> parameterInputs_;
   DataConnections dataConnections_;
+  ViewTranslation translation_{*this};
 };
 
 // A new connection of this kind, which hasn't joined the session yet.

@@ -1,8 +1,109 @@
+#include "planner/query_plan.h"
+#include "query/query_walks.h"
 #include "semlar_view/semlar_view_source.h"
+#include "semlar_view/view_capabilities.h"
+#include "semlar_view/view_rows.h"
+#include "session/cqe_session.h"
 
 namespace tv {
 
-ComPtr<IQEProperties> SemlarViewSource::propertiesFor(IQEQueryInfo&) { throw QEException(E_NOTIMPL); }
-ComPtr<IQEConnections> SemlarViewSource::connectionsUsed(IQEQueryInfo*) { throw QEException(E_NOTIMPL); }
+namespace {
+
+constexpr std::int32_t rightToSeeCommands = 1;
+
+const QueryParts& partsOf(IQEQueryInfo& query) {
+  auto* const own = engineObjectPointer<CQEQueryInfo>(&query);
+  if (!own) throw QEException(E_INVALIDARG);
+  return own->parts();
+}
+
+void openAll(IQEConnections* connections) {
+  for (const auto& connection : itemsOf<IQEConnection>(connections)) {
+    QEConnectionStateEnum state = QEConnectionClosed;
+    ThrowIfFailed(connection->get_State(&state));
+    if (state != QEConnectionOpen) ThrowIfFailed(connection->Open(QEOpenConnection_Default));
+  }
+}
+
+void addUsage(const QueryNode& node, bool isRoot, UniqueObjects<IQEConnection>& connections, ViewUsage& usage) {
+  connections.add(node.connection);
+  if (node.query) {
+    for (const auto& table : CollectQueryTables(node.query->parts(), true)) usage.tables.push_back(table);
+    usage.sortsBelowTheRoot |= !isRoot && node.query->parts().sortFields->size() > 0;
+  }
+  for (const auto& child : node.children) addUsage(*child, false, connections, usage);
+}
+
+// How the query would run.
+ViewUsage usageOf(SemlarViewSource& view, IQEQueryInfo& query) {
+  const ViewQuery translated = translateQuery(view, partsOf(query), ViewQueryUse::Capabilities);
+  // Whether it can be grouped is what is being asked.
+  translated.query->parts().groupFields->removeAllObjects();
+  const QueryPlan plan = PlanQuery(translated.query->parts(), view.connection().session(), {});
+  if (!plan.root) throw QEException(view.connection().report(E_FAIL));
+  ViewUsage usage{.summarizesComputedFields = translated.summarizesComputedFields,
+                  .sortsByComputedFields = translated.sortsByComputedFields,
+                  .groupsByComputedFields = translated.groupsByComputedFields};
+  UniqueObjects<IQEConnection> connections;
+  addUsage(*plan.root, true, connections, usage);
+  usage.connections = connections.objects();
+  return usage;
+}
+
+}  // namespace
+
+ComPtr<IQERowset> SemlarViewSource::openQuery(IQEQueryInfo& query, QEOpenRowsetOptionEnum options) {
+  openView();
+  dataConnections_.build();
+  openAll(dataConnections_.all().get());
+  ViewQuery translated = translateQuery(*this, partsOf(query), ViewQueryUse::Rows);
+  const bool isCaseSensitive = (options & QEOpenRowset_CaseSensitiveStringData) != 0;
+  const auto showAs = [&](const ComPtr<IQERowset>& rows, std::vector<ViewColumn> columns,
+                          ComPtr<IQERangeInfoNode> selection) {
+    auto own = engineObject<CQERowset>(rows.get());
+    if (!own) throw QEException(connection_.report(E_POINTER));
+    return make<CQERowset>(connection_.sessionLink(),
+                           RowsetDescription{.isCaseSensitive = isCaseSensitive, .tellsOfMoves = false},
+                           std::make_unique<ViewRows>(*this, std::move(own), std::move(columns), std::move(selection)));
+  };
+
+  const auto flat = static_cast<QEOpenRowsetOptionEnum>(options | QEOpenRowset_CreateComposite);
+  const auto rows = translated.query->open(Variant(), flat);
+  if (!translated.selection) return showAs(rows, std::move(translated.columns), nullptr);
+  std::vector<ViewColumn> required;
+  for (std::size_t i = 0; i < translated.requiredCount; ++i)
+    required.push_back({translated.columns[i].field, {translated.columns[i].field}});
+  return showAs(showAs(rows, std::move(translated.columns), translated.selection), std::move(required), nullptr);
+}
+
+ComPtr<IQEQueryInfo> SemlarViewSource::translationOf(IQEQueryInfo& query) {
+  openView();
+  dataConnections_.build();
+  VARIANT_BOOL isGranted = VARIANT_FALSE;
+  const auto rights = tv::query<IRepositoryRights>(getTableModel());
+  const auto userId = dataConnections_.currentUser(calls());
+  if (!rights || !userId || FAILED(rights->HasRight(rightToSeeCommands, *userId, &isGranted)) || !isGranted)
+    throw QEException(QE_E_NO_VIEW_RIGHT);
+  openAll(dataConnections_.all().get());
+  return translateQuery(*this, partsOf(query), ViewQueryUse::Rows).query;
+}
+
+ComPtr<IQEProperties> SemlarViewSource::propertiesFor(IQEQueryInfo& query) {
+  openView();
+  dataConnections_.build();
+  openAll(dataConnections_.all().get());
+  const auto properties = make<CQEProperties>(connection_.sessionLink());
+  addViewCapabilities(*properties, usageOf(*this, query));
+  return properties;
+}
+
+ComPtr<IQEConnections> SemlarViewSource::connectionsUsed(IQEQueryInfo* query) {
+  if (!query) throw QEException(connection_.report(E_POINTER));
+  openView();
+  dataConnections_.build();
+  const auto connections = make<CQEConnections>(connection_.sessionLink());
+  for (const auto& connection : usageOf(*this, *query).connections) connections->addObject(connection.get());
+  return connections;
+}
 
 }  // namespace tv

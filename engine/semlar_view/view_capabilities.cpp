@@ -51,7 +51,7 @@ constexpr ViewCapability viewCapabilities[] = {
     {capability::canSupportExternalJoins, Rule::no},
 };
 
-bool isLinkable(IQETable* table) { return ask(table, &IQETable::get_IsLinkable) == VARIANT_TRUE; }
+bool isLinkable(const ComPtr<IQETable>& table) { return ask(table.get(), &IQETable::get_IsLinkable) == VARIANT_TRUE; }
 
 class Rules {
  public:

@@ -10,8 +10,8 @@
 namespace tv {
 
 struct ViewUsage {
-  std::vector<ComPtr<IQEConnection>> connections;
-  std::vector<IQETable*> tables = {};  // of the query; none stand for the view itself
+  std::vector<ComPtr<IQEConnection>> connections = {};
+  std::vector<ComPtr<IQETable>> tables = {};  // of the query; none stand for the view itself
   // What only the view's rows have, so that no data connection can do it.
   bool summarizesComputedFields = false;
   bool sortsByComputedFields = false;

@@ -30,21 +30,23 @@ ViewField findViewField(const CQESession& session, IQEField* field) {
   const auto table = ask(column.get(), &IQEDatabaseField::get_table);
   CQEConnection* const connection = session.findConnectionObject(ask(table.get(), &IQETable::get_Connection).get());
   if (!connection) throw QEException(session.report(E_FAIL));
-  ViewField found{.view = SemlarViewSource::of(connection)};
-  if (!found.view || !found.view->view()) return found;
+  SemlarViewSource* const view = SemlarViewSource::of(connection);
+  return view && view->view() ? ViewField{view, id.str()} : ViewField();
+}
 
+ComPtr<IFieldDefinition> ViewField::definition() const {
+  if (!view) return nullptr;
   ComPtr<IUnknown> object;
-  const auto metaData = found.view->getViewMetaData();
-  found.view->calls().check(metaData->FindObject(RepositoryObjectKind_Field, 0, id.get(), object.put()));
-  found.definition = query<IFieldDefinition>(object);
-  return found;
+  const auto metaData = view->getViewMetaData();
+  view->calls().check(metaData->FindObject(RepositoryObjectKind_Field, 0, Bstr(id).get(), object.put()));
+  return query<IFieldDefinition>(object);
 }
 
 ComPtr<IReportFields> definitionsOf(const CQESession& session, const std::vector<ComPtr<IQEField>>& fields) {
   auto definitions = createReportObject<IReportFields>();
   for (const auto& field : fields)
-    if (const auto found = findViewField(session, field.get()); found.definition)
-      ThrowIfFailed(definitions->Add(found.definition.get()));
+    if (const auto definition = findViewField(session, field.get()).definition())
+      ThrowIfFailed(definitions->Add(definition.get()));
   return definitions;
 }
 

@@ -7,10 +7,13 @@
 
 namespace tv {
 
-// What a field of a query is to the repository.
+// A field of a query as its view knows it.
 struct ViewField {
-  SemlarViewSource* view = nullptr;       // null for a field of another kind of connection
-  ComPtr<IFieldDefinition> definition{};  // null for a field that the view doesn't define
+  SemlarViewSource* view = nullptr;  // null for a field of another kind of connection
+  std::u16string id{};
+
+  // Null when the view doesn't define the field.
+  ComPtr<IFieldDefinition> definition() const;
 };
 
 // A summary stands for the field that it summarizes. What is no column of a table belongs to no view.

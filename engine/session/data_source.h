@@ -90,6 +90,12 @@ class DataSource : public TableSource {
     return std::nullopt;
   }
 
+  // ---- Queries that run elsewhere ----
+  // Null for those that the engine plans itself.
+  virtual ComPtr<IQERowset> openQuery(IQEQueryInfo&, QEOpenRowsetOptionEnum) { return nullptr; }
+  // What runs in the place of the query, for a user who may know.
+  virtual ComPtr<IQEQueryInfo> translationOf(IQEQueryInfo&) { return nullptr; }
+
   // ---- The connections that it is made of ----
   virtual ComPtr<IQEConnections> childConnections(bool /*load*/) { return nullptr; }
   virtual ComPtr<IQEConnections> connectionsUsed(IQEQueryInfo*) { return childConnections(true); }

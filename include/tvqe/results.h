@@ -45,5 +45,6 @@ inline constexpr HRESULT QE_E_VIEW_DISCONNECTED = tv::failureCode(0x80049209);
 inline constexpr HRESULT QE_E_INVALID_ENTERPRISE_SESSION = tv::failureCode(0x80049302);
 inline constexpr HRESULT QE_E_INVALID_REPOSITORY_OBJECT = tv::failureCode(0x80049303);
 inline constexpr HRESULT QE_E_NO_REPOSITORY_OBJECT = tv::failureCode(0x80049305);
+inline constexpr HRESULT QE_E_NO_VIEW_RIGHT = tv::failureCode(0x800D3013);
 inline constexpr HRESULT QE_E_SV_LOAD_FAILED = tv::failureCode(0x800D3014);
 inline constexpr HRESULT QE_E_SV_PROCESS_FAILED = tv::failureCode(0x800D3015);

@@ -339,7 +339,7 @@ class MemoryTable final : public ComObject<IRepositoryTable, IRepositoryObject, 
 struct MemoryLink {
   ComPtr<IFieldDefinition> from;
   ComPtr<IFieldDefinition> to;
-  std::int32_t linkOperator = 1;  // equal
+  std::int32_t linkOperator = 4;  // equal
 };
 
 class MemoryJoin final : public ComObject<ITableModelJoin>, MemoryObject {
@@ -352,7 +352,7 @@ class MemoryJoin final : public ComObject<ITableModelJoin>, MemoryObject {
 
   std::vector<MemoryLink> links;
   std::int32_t type;
-  std::int32_t enforcement = 0;
+  std::int32_t enforcement = 1;  // not enforced
 };
 
 // ---- Views ----
@@ -405,7 +405,7 @@ class MemoryReportFields final : public ComObject<IReportFields> {
 
 // A view is also its own table model, with what the repository knows of both.
 class MemoryView final : public ComObject<IRepositoryView, IRepositoryObject, IViewTableModel, IViewMetaData,
-                                          ITableModelMetaData, IRowFilterSet>,
+                                          ITableModelMetaData, IRowFilterSet, IRepositoryRights>,
                          MemoryObject {
  public:
   MemoryView(MemoryRepository& repository, std::u16string name);
@@ -438,6 +438,10 @@ class MemoryView final : public ComObject<IRepositoryView, IRepositoryObject, IV
                         IRepositoryCollection<IFieldDefinition>** fields) override;
   HRESULT GetFilterFields(IRowFilter* filter, std::int32_t option,
                           IRepositoryCollection<IFieldDefinition>** fields) override;
+  HRESULT HasRight(std::int32_t, std::int32_t userId, VARIANT_BOOL* isGranted) override {
+    return answer("HasRight", isGranted, !usersWithoutRight.contains(userId));
+  }
+  HRESULT CheckAccess(BSTR*) override { return E_NOTIMPL; }
   HRESULT get_Filters(IRepositoryCollection<>** out) override { return answerItems("get_Filters", out, filters); }
 
   std::u16string name;
@@ -450,6 +454,7 @@ class MemoryView final : public ComObject<IRepositoryView, IRepositoryObject, IV
   std::vector<ComPtr<IUnknown>> parameters;
   bool hasParameters = true;  // otherwise it answers no collection at all
   std::vector<ComPtr<IUnknown>> filters;
+  std::set<std::int32_t> usersWithoutRight;    // to see commands
   std::vector<std::u16string> lastUsedFields;  // the names that the engine asked parameters or filters for
   std::int32_t lastUser = 0;
 };

@@ -57,7 +57,7 @@ struct ViewRights : SemlarViewTest {
 
 TEST_F(ViewRights, FindWhatAFieldIsToTheRepository) {
   const auto definitionOf = [&](const ComPtr<IQEField>& field) {
-    return findViewField(*session, field.get()).definition;
+    return findViewField(*session, field.get()).definition();
   };
   const auto price = field(u"Orders", u"price");
   EXPECT_EQ(definitionOf(price), sales->elements[0]->fields[2]);

@@ -105,11 +105,11 @@ TEST_F(RangeInfoTrees, CopyHasItsOwnNodes) {
 
 TEST_F(RangeInfoTrees, CopyTranslatesFields) {
   const auto number = field(u"Number", QEInt32sValue);
-  const FieldTranslator translate = [&](IQEField* field) { return field == id.get() ? number : nullptr; };
-  const auto dropped = condition(name, QESelectIfEqual, Variant(u"x"));
-  EXPECT_EQ(describe(copy(join(QERange_AndNode, {equal(1), dropped}), translate).get()), "And(Number:1:1)");
-  EXPECT_EQ(describe(copy(join(QERange_OrNode, {dropped, dropped}), translate).get()), "Or()");
-  EXPECT_EQ(describe(copy(dropped, translate).get()), "?");
+  const FieldTranslator translate = [&](IQEField* field) {
+    return field == id.get() ? std::optional(Variant(number.get())) : std::nullopt;
+  };
+  const auto other = condition(name, QESelectIfEqual, Variant(u"x"));
+  EXPECT_EQ(describe(copy(join(QERange_OrNode, {equal(1), other}), translate).get()), "Or(Number:1:1,Name:1:x)");
 
   const auto valueOf = [&](const Variant& value) {
     return ask(copy(condition(id, QESelectIfEqual, value), translate).get(), &IQERangeInfoNode::get_Value);

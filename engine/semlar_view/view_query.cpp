@@ -1,0 +1,185 @@
+#include "semlar_view/view_query.h"
+
+#include <algorithm>
+
+#include "criteria/range_info_copy.h"
+#include "criteria/range_info_walks.h"
+#include "query/query_walks.h"
+#include "semlar_view/view_translation.h"
+#include "session/cqe_session.h"
+
+namespace tv {
+
+namespace {
+
+class Translator {
+ public:
+  Translator(SemlarViewSource& view, const QueryParts& source, ViewQueryUse use)
+      : view_(view),
+        session_(view.session()),
+        source_(source),
+        use_(use),
+        result_{.query = make<CQEQueryInfo>(SessionLink::counted(&session_))},
+        target_(result_.query->parts()) {}
+
+  ViewQuery run() {
+    const CQEFields& required = *source_.requiredFields;
+    if (required.size() == 0) throw QEException(DISP_E_BADINDEX);
+    if (!query<IQEDatabaseField>(required.item(0)))
+      throw QEException(QE_E_SV_PROCESS_FAILED, message::semlarViewNotProcessed);
+
+    for (std::size_t i = 0; i < required.size(); ++i) addColumn(required.item(i));
+    result_.requiredCount = result_.columns.size();
+    for (std::size_t i = 0; i < source_.detailFields->size(); ++i)
+      for (const auto& field : translate(source_.detailFields->item(i)).fields)
+        target_.detailFields->addObject(field.get());
+    addOrder();
+    addGroups();
+    if (source_.rangeInfo) select(source_.rangeInfo.get(), 0);
+    addGroupSelection();
+    for (const auto& link : view_.translation().links()) target_.links->addObject(link.get());
+    addParameterValues();
+    target_.selectDistinctRecords = source_.selectDistinctRecords;
+    target_.options->source = source_.options->source;
+    return std::move(result_);
+  }
+
+ private:
+  // ---- Fields ----
+
+  // The same for each use of a field, so that a summary stays one.
+  const TranslatedField& translate(IQEField* field) {
+    const auto identity = query<IUnknown>(field);
+    const auto known = fields_.find(identity.get());
+    if (known != fields_.end()) return known->second;
+    TranslatedField translated =
+        translateViewField(session_, field).value_or(TranslatedField{{ComPtr<IQEField>(field)}});
+    if (translated.formula && query<IQESummaryField>(field)) {
+      if (use_ == ViewQueryUse::Rows) throw QEException(session_.report(QE_E_JOIN));
+      result_.summarizesComputedFields = true;
+    }
+    return fields_[identity.get()] = std::move(translated);
+  }
+
+  void addColumn(IQEField* field) {
+    const TranslatedField& translated = translate(field);
+    for (const auto& input : translated.fields) target_.requiredFields->addObject(input.get());
+    result_.columns.push_back({ComPtr<IQEField>(field), translated.fields, translated.formula});
+  }
+
+  // Hosts sort and group themselves what the view says that it can't.
+  void addOrder() {
+    for (std::size_t i = 0; i < source_.sortFields->size(); ++i) {
+      IQESortField* const sort = source_.sortFields->item(i);
+      const auto field = ask(sort, &IQESortField::get_Field);
+      if (!field) continue;
+      const TranslatedField& translated = translate(field.get());
+      result_.sortsByComputedFields |= translated.formula != nullptr;
+      if (translated.fields.empty()) continue;
+      const VARIANT_BOOL isAscending = ask(sort, &IQESortField::get_Ascending, VARIANT_TRUE);
+      ThrowIfFailed(target_.sortFields->Add(translated.fields[0].get(), isAscending));
+    }
+    if (result_.sortsByComputedFields) target_.sortFields->removeAllObjects();
+  }
+
+  void addGroups() {
+    for (std::size_t i = 0; i < source_.groupFields->size(); ++i) {
+      const TranslatedField& translated = translate(source_.groupFields->item(i));
+      result_.groupsByComputedFields |= translated.formula != nullptr;
+      for (const auto& field : translated.fields) target_.groupFields->addObject(field.get());
+    }
+    if (result_.groupsByComputedFields) target_.groupFields->removeAllObjects();
+  }
+
+  // ---- Which rows ----
+
+  // No condition is lost: what sources can't test is tested on the view's rows.
+  void select(IQERangeInfoNode* criteria, int level) {
+    const auto type = ask(criteria, &IQERangeInfoNode::get_NodeType, QERange_AndNode);
+    if (type == QERange_UnspecifiedNode && level == 0) return;
+    if (!usesComputedFields(criteria)) return add(target_.rangeInfo, translateCriteria(criteria));
+    if (type == QERange_AndNode) {
+      for (const auto& part : childNodesOf(criteria)) select(part.get(), nextTreeLevel(level));
+      return;
+    }
+    FieldSet fields;
+    CollectRangeInfoFields(criteria, fields, false);
+    for (const auto& field : fields.objects())
+      if (std::ranges::find(result_.columns, field, &ViewColumn::field) == result_.columns.end())
+        addColumn(field.get());
+    const auto keepFields = [&](IQEField* field) { return parameterValue(field); };
+    add(result_.selection, CopyRangeInfoTree(criteria, session_.session(), keepFields));
+  }
+
+  void addGroupSelection() {
+    IQERangeInfoNode* const criteria = source_.groupRangeInfo.get();
+    if (!criteria || ask(criteria, &IQERangeInfoNode::get_NodeType, QERange_AndNode) == QERange_UnspecifiedNode) return;
+    if (!usesComputedFields(criteria)) target_.groupRangeInfo = translateCriteria(criteria);
+    else if (use_ == ViewQueryUse::Rows) throw QEException(QE_E_GROUPING, message::groupingNotPossible);
+  }
+
+  bool usesComputedFields(IQERangeInfoNode* criteria) {
+    FieldSet fields;
+    CollectRangeInfoFields(criteria, fields, false);
+    return std::ranges::any_of(fields.objects(),
+                               [&](const auto& field) { return translate(field.get()).formula != nullptr; });
+  }
+
+  ComPtr<IQERangeInfoNode> translateCriteria(IQERangeInfoNode* criteria) {
+    return CopyRangeInfoTree(criteria, session_.session(), [&](IQEField* field) -> std::optional<Variant> {
+      if (auto value = parameterValue(field)) return value;
+      const TranslatedField& translated = translate(field);
+      if (translated.fields.size() != 1) throw QEException(session_.report(E_FAIL));
+      return Variant(translated.fields[0].get());
+    });
+  }
+
+  void add(ComPtr<IQERangeInfoNode>& selection, ComPtr<IQERangeInfoNode> part) {
+    if (selection) ThrowIfFailed(selection->AppendANDedCriteria(part.get()));
+    else selection = std::move(part);
+  }
+
+  // ---- Parameters ----
+
+  // The data connections don't know the view's parameters. Nothing for another kind of field.
+  std::optional<Variant> parameterValue(IQEField* field) const {
+    const auto parameter = query<IQEParameter>(field);
+    if (!parameter) return std::nullopt;
+    Variant value;
+    if (SUCCEEDED(source_.parameterInputValues->get_Value(Variant(parameter.get()), &value))) return value;
+    const std::u16string name = ask(parameter.get(), &IQEParameter::get_Name);
+    for (const auto& input : view_.parameterInputs())
+      if (equalNoCase(input.name, name)) return input.value;
+    return ask(parameter.get(), &IQEParameter::get_DefaultValue);
+  }
+
+  // Procedures and commands among the view's tables have parameters by the same names.
+  void addParameterValues() {
+    if (view_.parameterInputs().empty()) return;
+    for (const auto& table : view_.dataConnections().tables()) {
+      if (ask(table.get(), &IQETable::get_Type) == QETableType_BaseTable) continue;
+      for (const auto& parameter : itemsOf<IQEParameter>(ask(table.get(), &IQETable::get_Parameters).get())) {
+        const std::u16string name = ask(parameter.get(), &IQEParameter::get_Name);
+        for (const auto& input : view_.parameterInputs())
+          if (input.name == name) ThrowIfFailed(target_.parameterInputValues->Add(parameter.get(), input.value));
+      }
+    }
+  }
+
+  SemlarViewSource& view_;
+  CQESession& session_;
+  const QueryParts& source_;
+  const ViewQueryUse use_;
+  ViewQuery result_;
+  QueryParts& target_;
+  std::unordered_map<IUnknown*, TranslatedField> fields_;
+};
+
+}  // namespace
+
+ViewQuery translateQuery(SemlarViewSource& view, const QueryParts& query, ViewQueryUse use) {
+  const RepositoryScope scope = view.scope();
+  return Translator(view, query, use).run();
+}
+
+}  // namespace tv

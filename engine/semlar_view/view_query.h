@@ -1,0 +1,36 @@
+#pragma once
+
+#include "query/cqe_query_info.h"
+#include "semlar_view/semlar_view_source.h"
+
+namespace tv {
+
+// A column of a view's rows and where its values come from.
+struct ViewColumn {
+  ComPtr<IQEField> field;                     // as the host knows it
+  std::vector<ComPtr<IQEField>> inputs;       // fields of the rows below
+  ComPtr<IFormulaFieldDefinition> formula{};  // computed of them; without one the only input has the value
+};
+
+// A query on a view as one on its data connections.
+struct ViewQuery {
+  ComPtr<CQEQueryInfo> query;
+  std::vector<ViewColumn> columns{};     // the required fields first
+  std::size_t requiredCount = 0;         // behind them are those that only the selection needs
+  ComPtr<IQERangeInfoNode> selection{};  // the conditions on computed fields, for the view's own rows
+
+  // What no source can do, since it is done with computed fields.
+  bool summarizesComputedFields = false;
+  bool sortsByComputedFields = false;
+  bool groupsByComputedFields = false;
+};
+
+enum class ViewQueryUse {
+  Rows,         // what can't run is a failure
+  Capabilities  // what can't run is told
+};
+
+// Every data connection that a formula of a database needs is opened. Throws QEException.
+ViewQuery translateQuery(SemlarViewSource& view, const QueryParts& query, ViewQueryUse use);
+
+}  // namespace tv

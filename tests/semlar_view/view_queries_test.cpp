@@ -1,0 +1,304 @@
+#include <tvqe/query.h>
+
+#include <array>
+
+#include "criteria/cqe_range_info_node.h"
+#include "host_buffers.h"
+#include "semlar_view/semlar_view_source.h"
+#include "semlar_view/view_fixture.h"
+
+namespace tv {
+namespace {
+
+using Rows = std::vector<std::vector<std::string>>;
+
+// Orders and customers lie in one file, parts in another. Names of the view aren't those of the sources.
+struct ViewQueries : SemlarViewTest {
+  ViewQueries() {
+    run(shop, {u"CREATE TABLE orders (id INTEGER, part INTEGER, customer INTEGER, amount INTEGER)",
+               u"INSERT INTO orders VALUES (1, 10, 1, 5), (2, 20, 1, 7), (3, 10, 2, 1), (4, 30, 2, 9)",
+               u"CREATE TABLE customers (id INTEGER, name VARCHAR(20), boss INTEGER)",
+               u"INSERT INTO customers VALUES (1, 'Ada', 2), (2, 'Bob', 1)"});
+    run(stock, {u"CREATE TABLE parts (id INTEGER, title VARCHAR(20), price INTEGER)",
+                u"INSERT INTO parts VALUES (10, 'bolt', 2), (20, 'nut', 3), (30, 'gear', 4)"});
+    sales->tables = {&orders, &customers, &parts};
+    sales->addJoin({{orders.fields[2], customers.fields[0]}}, QEInnerJoin);
+    sales->addJoin({{orders.fields[1], parts.fields[0]}}, QEInnerJoin);
+
+    twice = repository.addFormula({u"Twice", QEInt32sValue}, u"orders.amount * 2", evaluatedByDatabase);
+    twice->properties->values[u"ConnectionCUID"] = Variant(shop.cuid);
+    twice->usedTables = {&orders};
+    cost = repository.addFormula({u"Cost", QEInt32sValue}, u"amount * price", 1);
+    cost->usedFields = {orders.fields[3], parts.fields[2]};
+    cost->compute = [](const std::vector<Variant>& values) {
+      return Variant(VariantGetInt32(values[0]) * VariantGetInt32(values[1]));
+    };
+    name(sales->addElement(u"Sales",
+                           {orders.fields[0], orders.fields[3], customers.fields[1], parts.fields[1], twice, cost}),
+         {u"Number", u"Amount", u"Customer", u"Part", u"Twice", u"Cost"});
+    connection = connectTo(u"Sales");
+    EXPECT_EQ(connection->Open(QEOpenConnection_DesignOnly), S_OK);
+    session->CreateQueryInfo(query.put());
+  }
+
+  void run(MemoryDataConnection& file, const std::vector<std::u16string>& commands) {
+    ComPtr<IQEConnection> direct;
+    session->CreateConnection(direct.put());
+    direct->put_DatabaseDLL(Bstr(u"tvdb_odbc.dll").get());
+    const auto& bag = static_cast<ReportBag&>(
+        *static_cast<IQTVPropertyBag*>(file.info->attributes->get(u"QE_LogonProperties").punkVal));
+    ask(direct.get(), &IQEConnection::get_LogonProperties)
+        ->FromString(
+            Bstr(u"Connection String=\"" + std::u16string(VariantGetString(bag.get(u"Connection String"))) + u"\"")
+                .get());
+    ASSERT_EQ(direct->Open(QEOpenConnection_Default), S_OK) << toUtf8(errorText());
+    for (const auto& command : commands) {
+      ComPtr<IQERowset> rowset;
+      ASSERT_EQ(direct->OpenRowset(Variant(command), QEOpenRowset_CommandTextType, Variant(), rowset.put()), S_OK)
+          << toUtf8(errorText());
+    }
+  }
+  static void name(MemoryElement& element, const std::vector<const char16_t*>& names) {
+    for (std::size_t i = 0; i < names.size(); ++i)
+      static_cast<MemoryViewField&>(*element.fields[i]).field.name = names[i];
+  }
+
+  ComPtr<IQEField> field(const char16_t* name) {
+    const auto table = findItem<IQETable>(ask(connection.get(), &IQEConnection::get_Tables).get(), Variant(u"Sales"));
+    return findItem<IQEField>(ask(table.get(), &IQETable::get_Fields).get(), Variant(name));
+  }
+  void require(const std::vector<const char16_t*>& names) {
+    for (const char16_t* each : names)
+      EXPECT_EQ(ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(field(each).get()), S_OK);
+  }
+  void sort(const char16_t* by) {
+    EXPECT_EQ(ask(query.get(), &IQEQueryInfo::get_SortFields)->Add(field(by).get(), VARIANT_TRUE), S_OK);
+  }
+  ComPtr<IQERangeInfoNode> condition(const char16_t* name, QERangeOperatorEnum test, const Variant& value) {
+    const auto node = make<CQERangeInfoNode>(session->sessionLink());
+    node->put_NodeType(QERange_FieldRangeNode);
+    node->put_Field(field(name).get());
+    node->put_Operator(test);
+    node->put_Value(value);
+    return node;
+  }
+  ComPtr<IQERangeInfoNode> join(QERangeNodeTypeEnum type, const std::vector<ComPtr<IQERangeInfoNode>>& parts) {
+    const auto node = make<CQERangeInfoNode>(session->sessionLink());
+    node->put_NodeType(type);
+    for (const auto& part : parts) ask(node.get(), &IQERangeInfoNode::get_ChildNodes)->Add(part.get());
+    return node;
+  }
+
+  ComPtr<IQERowset> open(HRESULT expected = S_OK) {
+    ComPtr<IQERowset> rowset;
+    EXPECT_EQ(query->OpenRowset(QEOpenRowset_CreateComposite, rowset.put()), expected) << toUtf8(errorText());
+    return rowset;
+  }
+  Rows rows() {
+    Rows rows;
+    const auto rowset = open();
+    while (rowset && ask(rowset.get(), &IQERowset::get_EOF, VARIANT_TRUE) == VARIANT_FALSE) {
+      auto& row = rows.emplace_back();
+      for (const auto& column : itemsOf<IQERowsetColumn>(ask(rowset.get(), &IQERowset::get_Columns).get())) {
+        Variant value = ask(column.get(), &IQERowsetColumn::get_Value);
+        VariantChangeType(&value, &value, 0, VT_BSTR);
+        row.push_back(toUtf8(VariantGetString(value)));
+      }
+      rowset->MoveNext();
+    }
+    return rows;
+  }
+  bool capability(const char16_t* name) {
+    ComPtr<IQEProperties> properties;
+    EXPECT_EQ(connection->get_PropertiesForQuery(query.get(), properties.put()), S_OK) << toUtf8(errorText());
+    return ask(findItem<IQEProperty>(properties.get(), Variant(name)).get(), &IQEProperty::get_Value).boolVal != 0;
+  }
+
+  MemoryDataConnection& shop = addFile(u"shop");
+  MemoryDataConnection& stock = addFile(u"stock");
+  MemoryTable& orders = repository.addTable(
+      shop, u"orders",
+      {{u"id", QEInt32sValue}, {u"part", QEInt32sValue}, {u"customer", QEInt32sValue}, {u"amount", QEInt32sValue}});
+  MemoryTable& customers =
+      repository.addTable(shop, u"customers", {{u"id", QEInt32sValue}, {u"name", QEStringValue, 20}});
+  MemoryTable& parts = repository.addTable(
+      stock, u"parts", {{u"id", QEInt32sValue}, {u"title", QEStringValue, 20}, {u"price", QEInt32sValue}});
+  MemoryView* sales = &repository.addView(u"Sales");
+  ComPtr<MemoryFormula> twice;
+  ComPtr<MemoryFormula> cost;
+  ComPtr<IQEConnection> connection;
+  ComPtr<IQEQueryInfo> query;
+};
+
+TEST_F(ViewQueries, ReadTheSourcesBehindTheFields) {
+  require({u"Customer", u"Number"});
+  sort(u"Number");
+  EXPECT_EQ(rows(), (Rows{{"Ada", "1"}, {"Ada", "2"}, {"Bob", "3"}, {"Bob", "4"}}));
+  const int calls = repository.count("FindObject");
+  EXPECT_EQ(rows().size(), 4u);
+  EXPECT_EQ(repository.count("FindObject"), calls);  // the fields are known
+
+  const auto rowset = open();
+  ASSERT_TRUE(rowset);
+  EXPECT_EQ(ask(itemsOf<IQERowsetColumn>(ask(rowset.get(), &IQERowset::get_Columns).get())[0].get(),
+                &IQERowsetColumn::get_Field),
+            field(u"Customer"));
+  EXPECT_EQ(rowset->Close(), S_OK);
+  EXPECT_EQ(rowset->Close(), E_FAIL);
+}
+
+// Over one source a view scrolls as that does.
+TEST_F(ViewQueries, GoBackAndToBookmarks) {
+  require({u"Number"});
+  sort(u"Number");
+  ComPtr<IQERowset> rowset;
+  ASSERT_EQ(query->OpenRowset(QEOpenRowset_ScrollableCursorRequired, rowset.put()), S_OK);
+  const auto columns = itemsOf<IQERowsetColumn>(ask(rowset.get(), &IQERowset::get_Columns).get());
+  const auto number = [&] { return ask(columns[0].get(), &IQERowsetColumn::get_Value).lVal; };
+  EXPECT_EQ(number(), 1);
+  EXPECT_EQ(rowset->MoveLast(), S_OK);
+  EXPECT_EQ(number(), 4);
+  const Variant last = ask(rowset.get(), &IQERowset::get_Bookmark);
+  EXPECT_EQ(rowset->MovePrevious(), S_OK);
+  EXPECT_EQ(number(), 3);
+  EXPECT_EQ(rowset->put_Bookmark(last), S_OK);
+  EXPECT_EQ(number(), 4);
+  EXPECT_EQ(rowset->MoveNext(), S_FALSE);
+  EXPECT_EQ(ask(rowset.get(), &IQERowset::get_EOF), VARIANT_TRUE);
+}
+
+TEST_F(ViewQueries, FillTheBuffersOfHosts) {
+  require({u"Number", u"Cost"});
+  sort(u"Number");
+  std::array<std::int32_t, 2> number{};
+  std::array<std::int32_t, 2> cost{};
+  const std::vector<HostBuffer> buffers{{u"Sales.Number", number.data(), sizeof number},
+                                        {u"Sales.Cost", cost.data(), sizeof cost}};
+  const Variant bindings = bindingsOf(*session, buffers);
+  ComPtr<IQERowset> rowset;
+  ASSERT_EQ(query->OpenRowsetWithBindingInfo(bindings, QEOpenRowset_CreateComposite, rowset.put()), S_OK);
+  EXPECT_EQ(rowset->MoveNext(), S_OK);
+  EXPECT_EQ(number[0], 2);
+  EXPECT_EQ(cost[0], 0);
+  const SafeArrayElements elements(VariantGetArray(bindings));
+  const auto nameOf = [&](std::size_t i) {
+    return ask(tv::query<IQEClientBindingInfo>(VariantGetInterface(elements[i])).get(),
+               &IQEClientBindingInfo::get_fieldName);
+  };
+  EXPECT_EQ(nameOf(0), u"orders.id");
+  EXPECT_EQ(nameOf(1), u"Sales.Cost");
+  const auto columns = itemsOf<IQERowsetColumn>(ask(rowset.get(), &IQERowset::get_Columns).get());
+  EXPECT_EQ(ask(columns[0].get(), &IQERowsetColumn::get_UsingClientBindingInfo), VARIANT_TRUE);
+  EXPECT_EQ(ask(columns[1].get(), &IQERowsetColumn::get_UsingClientBindingInfo), VARIANT_FALSE);
+  EXPECT_EQ(ask(columns[1].get(), &IQERowsetColumn::get_Value).lVal, 21);
+}
+
+TEST_F(ViewQueries, JoinSourcesAsTheViewDoes) {
+  require({u"Number", u"Part"});
+  sort(u"Number");
+  EXPECT_EQ(rows(), (Rows{{"1", "bolt"}, {"2", "nut"}, {"3", "bolt"}, {"4", "gear"}}));
+  const auto rowset = open();
+  ASSERT_TRUE(rowset);
+  EXPECT_EQ(rowset->MovePrevious(), QE_E_FORWARD_ONLY);
+  EXPECT_EQ(errorText(), u"This rowset does not support moving to the previous or last row.");
+
+  ComPtr<IQEConnections> used;
+  EXPECT_EQ(connection->get_ConnectionsUsed(query.get(), used.put()), S_OK);
+  EXPECT_EQ(ask(used.get(), &IQEConnections::get_Count), 2);
+}
+
+TEST_F(ViewQueries, HaveFormulasOfTheDatabaseAndOfTheRepository) {
+  require({u"Number", u"Twice", u"Cost"});
+  sort(u"Number");
+  EXPECT_EQ(rows(), (Rows{{"1", "10", "10"}, {"2", "14", "21"}, {"3", "2", "2"}, {"4", "18", "36"}}));
+  EXPECT_EQ(repository.count("EvaluateFormula"), 4);
+  EXPECT_EQ(repository.count("PrepareFormula"), 1);
+}
+
+// What no source can test is tested on the view's rows, with fields that don't show.
+TEST_F(ViewQueries, LoseNoCondition) {
+  require({u"Number"});
+  sort(u"Number");
+  const auto dear = condition(u"Cost", QESelectIfGreaterThan, Variant(15));
+  const auto first = condition(u"Number", QESelectIfEqual, Variant(1));
+  const auto ofBob = condition(u"Customer", QESelectIfEqual, Variant(u"Bob"));
+  query->put_RangeInfo(join(QERange_OrNode, {dear, first}).get());
+  EXPECT_EQ(rows(), (Rows{{"1"}, {"2"}, {"4"}}));
+  query->put_RangeInfo(join(QERange_AndNode, {dear, ofBob}).get());
+  EXPECT_EQ(rows(), (Rows{{"4"}}));
+  query->put_RangeInfo(join(QERange_OrNode, {first, ofBob}).get());
+  EXPECT_EQ(rows(), (Rows{{"1"}, {"3"}, {"4"}}));
+  query->put_RangeInfo(condition(u"Number", QESelectIfEqual, Variant(9)).get());
+  EXPECT_TRUE(rows().empty());
+}
+
+TEST_F(ViewQueries, SelectByParameters) {
+  sales->addParameter({u"Who"});
+  connection = connectTo(u"Sales");
+  ASSERT_EQ(connection->Open(QEOpenConnection_DesignOnly), S_OK);
+  const auto who = itemsOf<IQEParameter>(ask(connection.get(), &IQEConnection::get_ConnectionParameters).get()).front();
+  require({u"Number"});
+  sort(u"Number");
+  query->put_RangeInfo(condition(u"Customer", QESelectIfEqual, Variant(who.get())).get());
+  ComPtr<IQEParameterValues> values;
+  session->CreateParameterValues(values.put());
+  values->Add(who.get(), Variant(u"Bob"));
+  ASSERT_EQ(connection->SetConnectionParameterValues(values.get()), S_OK);
+  EXPECT_EQ(rows(), (Rows{{"3"}, {"4"}}));
+  ask(query.get(), &IQEQueryInfo::get_ParameterInputValues)->Add(who.get(), Variant(u"Ada"));
+  EXPECT_EQ(rows(), (Rows{{"1"}, {"2"}}));
+}
+
+TEST_F(ViewQueries, SummarizeWhatASourceComputes) {
+  const auto sum = [&](const char16_t* name) {
+    ComPtr<IQESummaryField> summary;
+    session->CreateSummaryField(summary.put());
+    summary->put_SummaryOperation(QESummaryOp_Sum);
+    summary->put_SummarizedField(field(name).get());
+    return summary;
+  };
+  require({u"Customer"});
+  ask(query.get(), &IQEQueryInfo::get_GroupFields)->Add(field(u"Customer").get());
+  sort(u"Customer");
+  const auto required = ask(query.get(), &IQEQueryInfo::get_RequiredFields);
+  required->Add(sum(u"Amount").get());
+  EXPECT_EQ(rows(), (Rows{{"Ada", "12"}, {"Bob", "10"}}));
+  EXPECT_TRUE(capability(u"Can Push Down Aggregation"));
+  required->Add(sum(u"Cost").get());
+  open(QE_E_JOIN);
+  EXPECT_FALSE(capability(u"Can Push Down Aggregation"));
+}
+
+TEST_F(ViewQueries, TellWhatTheViewCantDoForThem) {
+  require({u"Number"});
+  sort(u"Number");
+  EXPECT_TRUE(capability(u"Can Push Down Sorting"));
+  EXPECT_TRUE(capability(u"Can Push Down Grouping"));
+  sort(u"Cost");
+  EXPECT_FALSE(capability(u"Can Push Down Sorting"));
+  ask(query.get(), &IQEQueryInfo::get_GroupFields)->Add(field(u"Cost").get());
+  EXPECT_FALSE(capability(u"Can Push Down Grouping"));
+}
+
+TEST_F(ViewQueries, ShowTheirCommandsToThoseWhoMay) {
+  require({u"Number"});
+  Variant commands;
+  EXPECT_EQ(query->BuildCommands(VARIANT_TRUE, &commands), S_OK) << toUtf8(errorText());
+  EXPECT_NE(VariantGetString(commands).find(u"orders"), std::u16string_view::npos);
+  sales->usersWithoutRight = {repository.userId};
+  EXPECT_EQ(query->BuildCommands(VARIANT_TRUE, commands.put()), QE_E_NO_VIEW_RIGHT);
+  EXPECT_EQ(query->BuildCommands(VARIANT_FALSE, commands.put()), QE_E_NO_VIEW_RIGHT);
+}
+
+TEST_F(ViewQueries, BeginWithAFieldOfTheView) {
+  ComPtr<IQESummaryField> summary;
+  session->CreateSummaryField(summary.put());
+  summary->put_SummarizedField(field(u"Amount").get());
+  ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(summary.get());
+  require({u"Number"});
+  open(QE_E_SV_PROCESS_FAILED);
+  EXPECT_EQ(errorText(), u"Failed to process Semlar View");
+}
+
+}  // namespace
+}  // namespace tv
