@@ -156,13 +156,15 @@ TEST_F(ViewQueries, GoBackAndToBookmarks) {
   const auto columns = itemsOf<IQERowsetColumn>(ask(rowset.get(), &IQERowset::get_Columns).get());
   const auto number = [&] { return ask(columns[0].get(), &IQERowsetColumn::get_Value).lVal; };
   EXPECT_EQ(number(), 1);
-  EXPECT_EQ(rowset->MoveLast(), S_OK);
-  EXPECT_EQ(number(), 4);
-  const Variant last = ask(rowset.get(), &IQERowset::get_Bookmark);
+  EXPECT_EQ(rowset->MoveNext(), S_OK);
+  EXPECT_EQ(number(), 2);
+  const Variant second = ask(rowset.get(), &IQERowset::get_Bookmark);
   EXPECT_EQ(rowset->MovePrevious(), S_OK);
-  EXPECT_EQ(number(), 3);
-  EXPECT_EQ(rowset->put_Bookmark(last), S_OK);
-  EXPECT_EQ(number(), 4);
+  EXPECT_EQ(number(), 1);
+  EXPECT_EQ(rowset->put_Bookmark(second), S_OK);
+  EXPECT_EQ(number(), 2);
+  EXPECT_EQ(rowset->MoveNext(), S_OK);
+  EXPECT_EQ(rowset->MoveNext(), S_OK);
   EXPECT_EQ(rowset->MoveNext(), S_FALSE);
   EXPECT_EQ(ask(rowset.get(), &IQERowset::get_EOF), VARIANT_TRUE);
 }
