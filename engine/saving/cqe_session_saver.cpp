@@ -33,7 +33,7 @@ HRESULT CQESessionSaver::Save(VARIANT objects, QESaveFormatEnum format, QESaveOp
   if (state_) return report(QE_E_SAVE_IN_PROGRESS, message::saveInProgress);
   return method([&] {
     auto& session = static_cast<CQESession&>(*this->session().get());
-    saveArchive(format, {.fileName = fileName_, .stream = stream_.get()}, session.tempDirectory(),
+    saveArchive(format, {.fileName = fileName_, .stream = stream_.get()}, session.temporaryPath(),
                 [&](RecordWriter& writer) {
                   state_.emplace(session, (options & QESave_CompleteTableInfo) != 0);
                   addObjects(*state_, objects);
