@@ -92,6 +92,7 @@ struct Join {
   const char* keyType = "INTEGER";  // of the child's numbers
   const char* childText = "'Name '";
   bool isByText = false;
+  bool ignoresCase = false;
   bool isOrdered = false;  // links are by the group, and the parent's number is no greater
 };
 
@@ -108,7 +109,7 @@ void makeTables(const Join& join) {
     std::string columns = std::string("id ") + (table == 0 ? "INTEGER" : join.keyType) + ", g INTEGER";
     std::string values = "n, n / 2";
     for (int text = 0; text < join.textCount; ++text) {
-      columns += ", t" + std::to_string(text) + " VARCHAR(40)" + (join.childText[1] == 'N' ? "" : " COLLATE NOCASE");
+      columns += ", t" + std::to_string(text) + " VARCHAR(40)" + (join.ignoresCase ? " COLLATE NOCASE" : "");
       values += std::string(", ") + (table == 0 ? "'Name '" : join.childText) + " || n";
     }
     odbc.execute("CREATE TABLE t (" + columns + ")");
@@ -341,9 +342,15 @@ constexpr Join joins[] = {
     {.name = "million", .parentRows = 1'000'000, .childRows = 1'000'000},
     {.name = "wide", .parentRows = 1'000'000, .childRows = 1'000'000, .textCount = mostTexts},
     {.name = "texts", .parentRows = 100'000, .childRows = 100'000, .isByText = true},
-    {.name = "letterCase", .parentRows = 100'000, .childRows = 100'000, .childText = "'NAME '", .isByText = true},
+    {.name = "letterCase",
+     .parentRows = 100'000,
+     .childRows = 100'000,
+     .childText = "'NAME '",
+     .isByText = true,
+     .ignoresCase = true},
     {.name = "ordered", .parentRows = 20'000, .childRows = 20'000, .isOrdered = true},
     {.name = "threeTables", .parentRows = 100'000, .childRows = 100'000, .tableCount = 3},
+    {.name = "manyChildren", .parentRows = 1'000'000, .childRows = 10'000'000},
     {.name = "manyParents", .parentRows = 10'000'000, .childRows = 1'000'000},
 };
 constexpr Join fewWithMany{

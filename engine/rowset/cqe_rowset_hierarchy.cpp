@@ -11,6 +11,18 @@
 
 namespace tv {
 
+namespace {
+
+// Of numbers and dates, to their last digit.
+std::partial_ordering compare(const VARIANT& first, const VARIANT& second) {
+  if (first.vt == VT_I4 && second.vt == VT_I4) return first.lVal <=> second.lVal;
+  if (first.vt == VT_DECIMAL || second.vt == VT_DECIMAL || first.vt == VT_DATE)
+    return CompareVariants(first, second, QEUnknownValue, false) <=> HRESULT{VARCMP_EQ};
+  return VariantGetDouble(first) <=> VariantGetDouble(second);
+}
+
+}  // namespace
+
 ComPtr<CQERowset> CQERowset::parentRowset() const {
   const auto parent = parent_.lock();
   return parent ? ComPtr<CQERowset>(*parent) : nullptr;
@@ -204,24 +216,19 @@ void CQERowset::findKeyColumns() {
 }
 
 bool CQERowset::OrderTest::isPossible() const {
-  const auto isOrdered = [](const CQERowsetColumn* column) {
-    const QEValueTypeEnum type = ask(&column->field(), &IQEField::get_DataType, QEUnknownValue);
-    return isNumber(type) || type == QEDateValue || type == QEDatetimeValue;
+  const auto typeOf = [](const CQERowsetColumn* column) {
+    return ask(&column->field(), &IQEField::get_DataType, QEUnknownValue);
   };
-  const auto isDate = [](const CQERowsetColumn* column) {
-    return !isNumber(ask(&column->field(), &IQEField::get_DataType, QEUnknownValue));
-  };
-  return isOrdered(from) && isOrdered(to) && isDate(from) == isDate(to);
+  const auto isDate = [](QEValueTypeEnum type) { return type == QEDateValue || type == QEDatetimeValue; };
+  const QEValueTypeEnum first = typeOf(from), second = typeOf(to);
+  return (isNumber(first) && isNumber(second)) || (isDate(first) && isDate(second));
 }
 
 bool CQERowset::OrderTest::passes() const {
   const VARIANT& first = from->valueForHosts();
   const VARIANT& second = to->valueForHosts();
   if (VariantIsNull(first) || VariantIsNull(second)) return false;
-  const bool areNumbers = first.vt != VT_DECIMAL && second.vt != VT_DECIMAL && first.vt != VT_DATE;
-  const std::partial_ordering order =
-      areNumbers ? VariantGetDouble(first) <=> VariantGetDouble(second)
-                 : CompareVariants(first, second, QEUnknownValue, false) <=> HRESULT{VARCMP_EQ};
+  const std::partial_ordering order = compare(first, second);
   switch (linkOperator) {
     case QENotEqualLink:
       return order != 0;

@@ -1,26 +1,30 @@
 #pragma once
 
 #include <limits>
+#include <memory>
 #include <vector>
 
 #include "rowset/row_key.h"
+#include "rowset/row_sorter.h"
 #include "rowset/stored_rows.h"
 
 namespace tv {
 
-// Finds stored rows by their keys, those with one key in the order in which they were added.
+// Finds stored rows by their keys, those with one key in the order in which they were added. When there are too many
+// for memory, their keys are sorted into a temporary file, of which each look-up reads a page.
 class KeyIndex {
  public:
   using Places = std::vector<StoredRows::Place>;
 
-  void add(const RowKey& key, StoredRows::Place place) { entries_.push_back({key, place, none, none}); }
+  explicit KeyIndex(std::size_t memoryLimit) : memoryLimit_(memoryLimit) {}
+
+  void add(const RowKey& key, StoredRows::Place place);
   // All rows have been added.
   void build();
   // Appends those with the same key. False when some source may take other keys of the index for equal.
-  bool find(const RowKey& key, Places& places) const;
+  bool find(const RowKey& key, Places& places);
   // Appends those, too.
-  void findSimilar(const RowKey& key, Places& places) const;
-  std::size_t size() const { return entries_.size(); }
+  void findSimilar(const RowKey& key, Places& places);
 
  private:
   using Row = std::uint32_t;
@@ -35,8 +39,19 @@ class KeyIndex {
   // Keys may differ in a few bits only.
   std::size_t listOf(const RowKey& key) const { return (key.loose ^ (key.loose >> 15)) & (lists_.size() - 1); }
 
+  void moveToSorter();
+  void buildFile();
+  // Calls `visit` with each entry that has the same loose key in the file.
+  template <class Visit>
+  void visitFile(const RowKey& key, Visit&& visit);
+
+  const std::size_t memoryLimit_;
   std::vector<Entry> entries_;
   std::vector<Row> lists_;
+
+  std::unique_ptr<RowSorter> sorter_;  // of all entries, once there are too many
+  std::unique_ptr<Spool> file_;        // these, by their loose keys
+  std::vector<std::uint32_t> pages_;   // the first loose key of each
 };
 
 }  // namespace tv

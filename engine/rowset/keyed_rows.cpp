@@ -18,6 +18,7 @@ constexpr std::size_t blockRows = 256;
 constexpr std::size_t manyKeys = 256;  // for one command, unless their number hardly matters to the source
 constexpr std::size_t mostKeys = 8192;
 constexpr std::size_t bytesOfAnswer = 128;  // about
+constexpr std::chrono::duration<double> slowLookUp(0.005);
 
 Variant listOf(const std::vector<Variant>& values) {
   if (values.size() == 1) return values[0];
@@ -110,8 +111,9 @@ KeyedRows::Seconds KeyedRows::timeForLookUps() {
     return Seconds(std::numeric_limits<double>::infinity());
   if (lookUpTime_ == Clock::duration::zero()) return Seconds(0);
   std::vector<Variant> noValues;
-  const std::size_t rowsAhead = next_.rows ? next_.rows->readAhead({}, 4 * manyKeys, noValues) : 0;
-  const std::size_t rows = rowsAhead < 4 * manyKeys ? rowsAhead : 4 * std::max(rowsAhead, keysAsked_);
+  const std::size_t many = Seconds(latestLookUp_) < slowLookUp ? 4 * manyKeys : mostKeys;
+  const std::size_t rowsAhead = next_.rows ? next_.rows->readAhead({}, many, noValues) : 0;
+  const std::size_t rows = rowsAhead < many ? rowsAhead : 4 * std::max(rowsAhead, keysAsked_);
   const auto commands = static_cast<double>(rows / std::max(keysAtOnce_, manyKeys) + 1);
   return limits_.patience * std::max<Seconds>(Seconds(latestLookUp_) * commands, Seconds(lookUpTime_) / 4);
 }
@@ -136,7 +138,8 @@ bool KeyedRows::fetchOn() {
 }
 
 void KeyedRows::startFetching() {
-  allStored_.emplace(limits_.bytes);
+  allStored_.emplace(limits_.bytes / 2);
+  index_.emplace(limits_.bytes / 4);
   allRows_->restrictTo({.hasParent = true});
   const Landing landing = allRows_->move(RowMove::First);
   if (landing == Landing::Pending) throw QEException(E_UNEXPECTED);
@@ -152,18 +155,18 @@ void KeyedRows::fetchBlock() {
   for (std::span<const Variant> rest = block_; !rest.empty(); rest = rest.subspan(columns_.size())) {
     const auto row = rest.first(columns_.size());
     const StoredRows::Place place = allStored_->append(row);
-    if (const auto key = keyOf(row)) index_.add(*key, place);
+    if (const auto key = keyOf(row)) index_->add(*key, place);
   }
   block_.clear();
   if (!isAtEnd) return;
-  index_.build();
+  index_->build();
   isFetching_ = false;
   isComplete_ = true;
 }
 
 void KeyedRows::stopFetching() {
   isFetching_ = isComplete_ = false;
-  index_ = {};
+  index_.reset();
   allStored_.reset();
   std::vector<Variant>().swap(block_);
   try {
@@ -175,10 +178,10 @@ void KeyedRows::stopFetching() {
 
 // ---- Asking the source ----
 
-bool KeyedRows::isKnown(const RowKey& key) const {
+bool KeyedRows::isKnown(const RowKey& key) {
   if (answers_.contains(key.exact)) return true;
   KeyIndex::Places ignored;
-  return isComplete_ && index_.find(key, ignored);
+  return isComplete_ && index_->find(key, ignored);
 }
 
 // False for a key that can't be asked for beside those that are there.
@@ -235,7 +238,7 @@ ComPtr<IQERangeInfoNode> KeyedRows::criteriaFor(const Question& question) const 
 
 // Adds what the source says of the key, and perhaps of the next ones, to the answers. False when it can't be asked so.
 bool KeyedRows::askSource(std::span<const KeyValue> key, const RowKey& wanted, bool alone) {
-  if (answers_.size() > limits_.bytes / bytesOfAnswer) {
+  if (answers_.size() > limits_.bytes / 4 / bytesOfAnswer) {
     answers_.clear();
     answerRows_.reset();
   }
@@ -267,7 +270,7 @@ bool KeyedRows::askSource(std::span<const KeyValue> key, const RowKey& wanted, b
 }
 
 void KeyedRows::keepAnswers(const Question& question) {
-  if (!answerRows_) answerRows_.emplace(limits_.bytes);
+  if (!answerRows_) answerRows_.emplace(limits_.bytes / 4);
   std::vector<KeyIndex::Places> found(question.keys.size());
   std::vector<bool> isUnsure(question.keys.size());
   const auto keep = [&](std::span<const Variant> row) {
@@ -318,11 +321,11 @@ RowsByKey KeyedRows::findRows(std::span<const KeyValue> key, const NextKeys& nex
   for (;;) {
     if (isComplete_) {
       foundIn_ = &*allStored_;
-      isFound_ = index_.find(wanted, found_);
+      isFound_ = index_->find(wanted, found_);
       if (isFound_) return RowsByKey::Found;
       found_.clear();
       if (!sourceTests_) {
-        index_.findSimilar(wanted, found_);
+        index_->findSimilar(wanted, found_);
         isFound_ = true;
         return RowsByKey::Similar;
       }
@@ -389,7 +392,7 @@ std::size_t KeyedRows::readAhead(std::span<const std::size_t> columns, std::size
     if (!isKey) continue;
     KeyIndex::Places places;
     if (const auto answer = answers_.find(key.exact); answer != answers_.end()) read(*answerRows_, answer->second);
-    else if (isComplete_ && index_.find(key, places)) read(*allStored_, places);
+    else if (isComplete_ && index_->find(key, places)) read(*allStored_, places);
   }
   return count;
 }

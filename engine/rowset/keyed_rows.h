@@ -12,7 +12,7 @@
 namespace tv {
 
 struct KeyedRowsLimits {
-  std::size_t bytes = std::size_t{64} << 20;  // of rows in memory; others lie in a temporary file
+  std::size_t bytes = std::size_t{128} << 20;  // in memory; what is more lies in temporary files
   double patience = 1;  // how much longer fetching all may take than the look-ups that it may save
 };
 
@@ -77,7 +77,7 @@ class KeyedRows final : public RowSource {
   void fetchBlock();
   void stopFetching();
 
-  bool isKnown(const RowKey& key) const;
+  bool isKnown(const RowKey& key);
   bool add(Question& question, std::vector<Variant> values, const RowKey& key) const;
   void addNextKeys(Question& question);
   ComPtr<IQERangeInfoNode> criteriaFor(const Question& question) const;
@@ -102,7 +102,7 @@ class KeyedRows final : public RowSource {
   bool isComplete_ = false;
   Clock::duration fetchTime_{};
   std::optional<StoredRows> allStored_;
-  KeyIndex index_;
+  std::optional<KeyIndex> index_;
   std::vector<Variant> block_;
 
   // What the source said of single keys.

@@ -180,7 +180,7 @@ struct IQEQueryInfo : IQEBase {
   virtual HRESULT get_QueryOptions(IQEQueryOptions** options) = 0;
   virtual HRESULT get_HiddenFields(IQEFields** fields) = 0;
   virtual HRESULT OpenRowsetWithBindingInfo(VARIANT bindings, QEOpenRowsetOptionEnum options, IQERowset** rowset) = 0;
-  virtual HRESULT get_TopNInfos(IQETopNInfos** infos) = 0;
+  virtual HRESULT get_TopNInfos(IQETopNInfos** infos) = 0;  // over several connections, only of the first table's
   virtual HRESULT get_Properties(IQEProperties** properties) = 0;
   virtual HRESULT get_ChildConnections(IQEConnection* parent, IQEConnections** connections) = 0;
   virtual HRESULT Open(IQEConnection* parent, QEOpenConnectionOptionEnum options) = 0;

@@ -246,7 +246,7 @@ TEST_F(JoinedQueries, SortAndCutWhatCommandsGive) {
 
 // So many that their keys are looked up in blocks, and then among all rows.
 TEST_F(JoinedQueries, GiveTheSameRowsWhereThereAreMany) {
-  constexpr int rowCount = 5'000;
+  constexpr int rowCount = 20'000;
   for (const bool ignoresCase : {false, true}) {
     if (ignoresCase && !isSqlite()) break;  // whose columns say it in this way
     for (std::size_t table = 0; table < 2; ++table) {

@@ -104,11 +104,16 @@ TEST_F(KeyedRowsTest, FindsWhatItsSourceTakesForEqual) {
       attach(std::make_unique<MemoryRows>(childData));
       const std::vector<Values> expected = found();
       EXPECT_FALSE(expected[0].empty()) << "type " << test.type;
-      for (const double patience : {onlyLookUps, onlyFetching}) {
+      // The last ones have no room in memory for more than a row.
+      for (const KeyedRowsLimits limits : {KeyedRowsLimits{.patience = onlyLookUps},
+                                           {.patience = onlyFetching},
+                                           {.bytes = 1, .patience = onlyLookUps},
+                                           {.bytes = 1, .patience = onlyFetching}}) {
         open(test.type, test.wanted, test.rows);
         childData.isCaseSensitive = isCaseSensitive;
-        attachKeyedRows({.patience = patience});
-        EXPECT_EQ(found(), expected) << "type " << test.type << " with patience " << patience;
+        attachKeyedRows(limits);
+        EXPECT_EQ(found(), expected) << "type " << test.type << " with " << limits.bytes << " bytes, patience "
+                                     << limits.patience;
         EXPECT_EQ(found(), expected) << "again";
       }
     }
