@@ -19,8 +19,16 @@
 namespace tv {
 namespace {
 
+// With a start of its own in each process, so that nobody can prepare values that seem to be the same.
+std::uint64_t scramble(std::uint64_t hash) {
+  static const std::uint64_t start = std::uint64_t{std::random_device()()} << 32 | std::random_device()() | 1;
+  __extension__ using Product = unsigned __int128;
+  const Product product = Product{hash ^ (start >> 1)} * start;
+  return static_cast<std::uint64_t>(product >> 64) ^ static_cast<std::uint64_t>(product);
+}
+
 // A single number stays as it is, so that numbers that follow each other, as keys do, are found side by side.
-std::uint64_t mix(std::uint64_t hash, std::uint64_t part) { return hash * 0x9E3779B97F4A7C15 + part; }
+std::uint64_t mix(std::uint64_t hash, std::uint64_t part) { return hash == 0 ? part : scramble(hash) + part; }
 std::uint32_t fold(std::uint64_t hash) { return static_cast<std::uint32_t>(hash ^ (hash >> 32)); }
 
 // ---- Numbers ----
@@ -57,16 +65,12 @@ std::optional<std::int64_t> wholeNumber(const VARIANT& value, QEValueTypeEnum ty
 
 // ---- Texts ----
 
-// With a start of its own in each process, so that nobody can prepare texts that seem to be the same.
 std::uint64_t hashOf(std::u16string_view text) {
-  static const std::uint64_t start = std::uint64_t{std::random_device()()} << 32 | std::random_device()();
-  __extension__ using Product = unsigned __int128;
-  std::uint64_t hash = start ^ text.size();
+  std::uint64_t hash = scramble(text.size());
   for (; !text.empty(); text.remove_prefix(std::min<std::size_t>(text.size(), 4))) {
     std::uint64_t part = 0;
     std::memcpy(&part, text.data(), std::min(text.size() * sizeof(char16_t), sizeof part));
-    const Product product = Product{hash ^ part} * (start | 1);
-    hash = static_cast<std::uint64_t>(product >> 64) ^ static_cast<std::uint64_t>(product) ^ std::rotl(part, 23);
+    hash = scramble(hash ^ part) ^ std::rotl(part, 23);
   }
   return hash;
 }
