@@ -200,15 +200,23 @@ void Connection::runCommand(std::shared_ptr<Statement>& statement, const SqlStat
     run(*statement, sql, query);
   } catch (const DriverError& error) {
     if (!isCall || !statement->wasNotUnderstood()) throw;
-    // Not every source knows ODBC's call for all that it can call.
-    try {
-      statement = startStatement();
-      run(*statement, writePlainCall(dialect_, *query.definition), query);
-    } catch (const DriverError& second) {
-      throw DriverError(second.status(), second.texts()[0], error.texts());
-    }
+    runPlainCall(statement, query, error);
   }
   if (isCall) takeOutputRow(statement, query);
+}
+
+// Not every source knows ODBC's call for all that it can call. What isn't understood does nothing.
+void Connection::runPlainCall(std::shared_ptr<Statement>& statement, const DriverQuery& query,
+                              const DriverError& failure) {
+  for (const bool isQuery : {true, false}) {
+    statement = startStatement();
+    try {
+      return run(*statement, writePlainCall(dialect_, *query.definition, isQuery), query);
+    } catch (const DriverError& error) {
+      const bool mayBeCall = isQuery && !returnsValue(*query.definition) && statement->wasNotUnderstood();
+      if (!mayBeCall) throw DriverError(error.status(), error.texts()[0], failure.texts());
+    }
+  }
 }
 
 // Sources may give a procedure's output as a row, whose columns are called like the parameters. What they write to the

@@ -53,6 +53,7 @@ class Connection final : public DriverConnection {
   std::u16string askForTypes(Statement& statement, const std::u16string& text, std::vector<std::size_t>& untyped) const;
   void run(Statement& statement, const SqlStatement& sql, const DriverQuery& query);
   void runCommand(std::shared_ptr<Statement>& statement, const SqlStatement& sql, const DriverQuery& query);
+  void runPlainCall(std::shared_ptr<Statement>& statement, const DriverQuery& query, const DriverError& failure);
   void takeOutputRow(std::shared_ptr<Statement>& statement, const DriverQuery& query);
   std::vector<Owned<DbFieldInfo>> describeResult(const DbTableInfo& procedure);
 

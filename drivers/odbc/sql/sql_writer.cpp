@@ -99,7 +99,7 @@ class QueryWriter {
               bool forDisplay, ParameterText parameterText);
 
   SqlStatement write();
-  SqlStatement writePlainCall();
+  SqlStatement writePlainCall(bool isQuery);
 
  private:
   std::u16string call();
@@ -159,8 +159,8 @@ SqlStatement QueryWriter::write() {
   return {std::move(text), expressions_.takeValues()};
 }
 
-SqlStatement QueryWriter::writePlainCall() {
-  std::u16string text = (returnsValue(query_) ? u"SELECT " : u"CALL ") + call();
+SqlStatement QueryWriter::writePlainCall(bool isQuery) {
+  std::u16string text = (isQuery ? u"SELECT " : u"CALL ") + call();
   return {std::move(text), expressions_.takeValues()};
 }
 
@@ -379,8 +379,8 @@ bool returnsValue(const DbQueryDefinition& query) {
   return !parameters.empty() && parameters[0]->direction == returnDirection;
 }
 
-SqlStatement writePlainCall(const Dialect& dialect, const DbQueryDefinition& query) {
-  return QueryWriter(dialect, query, nullptr, false, {}).writePlainCall();
+SqlStatement writePlainCall(const Dialect& dialect, const DbQueryDefinition& query, bool isQuery) {
+  return QueryWriter(dialect, query, nullptr, false, {}).writePlainCall(isQuery);
 }
 
 std::u16string writeQueryForDisplay(const Dialect& dialect, const DbQueryDefinition& query,

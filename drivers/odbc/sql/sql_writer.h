@@ -23,9 +23,9 @@ SqlStatement writeQuery(const Dialect& dialect, const DbQueryDefinition& query, 
                         ParameterText parameterText = {});
 
 bool callsProcedure(const DbQueryDefinition& query);
-// The call as the source itself writes it: a query of the value that is returned, which has no parameter then, or else
-// a CALL.
-SqlStatement writePlainCall(const Dialect& dialect, const DbQueryDefinition& query);
+// The call as the source itself writes it: as a query of the value that comes back, which has no parameter then, or as a
+// CALL.
+SqlStatement writePlainCall(const Dialect& dialect, const DbQueryDefinition& query, bool isQuery);
 // Whether the first parameter stands for what the procedure returns.
 bool returnsValue(const DbQueryDefinition& query);
 
