@@ -1,5 +1,7 @@
 #include <tvplatform/event_source.h>
+#include <tvplatform/text.h>
 
+#include "engine/session/connection_sink.h"
 #include "semlar_view/view_fixture.h"
 
 namespace tv {
@@ -67,6 +69,44 @@ TEST_F(OpenView, ForDesignShowsTheElementsAsTables) {
             ask(query<IRepositoryObject>(sales->elements[0]->fields[1]).get(), &IRepositoryObject::get_CUID));
   EXPECT_EQ(ask(ask(orders.get(), &IQETable::get_Parameters).get(), &IQEParameters::get_Count, -1), 0);
   EXPECT_EQ(ask(ask(orders.get(), &IQETable::get_Indexes).get(), &IQEIndexes::get_Count, -1), 0);
+}
+
+// The data connections log on, and tell their own sinks. The view has no logon to tell of.
+TEST_F(OpenView, OpensAndClosesTheDataConnections) {
+  const auto sink = make<Sink>();
+  ComPtr<IConnectionPoint> point;
+  std::uint32_t cookie = 0;
+  ASSERT_EQ(query<IConnectionPointContainer>(connection)->FindConnectionPoint(_IQEConnectionEvents::iid, point.put()),
+            S_OK);
+  ASSERT_EQ(point->Advise(sink.get(), &cookie), S_OK);
+
+  for (int round = 0; round < 2; ++round) {
+    ASSERT_EQ(connection->Open(QEOpenConnection_Default), S_OK) << toUtf8(errorText());
+    EXPECT_EQ(stateOf(connection), QEConnectionOpen);
+    const auto children = ask(connection.get(), &IQEConnection::get_ChildConnectionsNoLoad);
+    const auto shop = itemsOf<IQEConnection>(children.get()).at(0);
+    EXPECT_EQ(stateOf(shop), QEConnectionOpen);
+    EXPECT_TRUE(sink->events.empty());
+
+    EXPECT_EQ(connection->Close(), S_OK);
+    EXPECT_EQ(sink->events, (Events{"WillDisconnect", "Disconnected 0"}));
+    EXPECT_EQ(stateOf(connection), QEConnectionOpenDesignOnly);
+    EXPECT_EQ(stateOf(shop), QEConnectionClosed);
+    EXPECT_EQ(tableNames(connection).size(), 2u);
+    EXPECT_EQ(openForDesign(), S_FALSE);
+    sink->events.clear();
+  }
+  point->Unadvise(cookie);
+}
+
+TEST_F(OpenView, SaysWhyADataConnectionDoesNotOpen) {
+  ASSERT_EQ(openForDesign(), S_OK);
+  auto& shop = *sales->tables[0]->dataConnection;
+  shop.usersWithoutRight = {repository.userId};
+  shop.setPromptMode(1);  // not the host's to log on to
+  EXPECT_EQ(connection->Open(QEOpenConnection_Default), QE_E_OPEN_FAILED);
+  EXPECT_NE(errorText().find(u"Failed to open the connection"), std::u16string::npos);
+  EXPECT_EQ(stateOf(connection), QEConnectionOpenDesignOnly);
 }
 
 TEST_F(OpenView, CallsTheRepositoryInTheSessionsLanguage) {

@@ -74,9 +74,10 @@ ComPtr<IQETable> CQETables::findOrFetch(const std::u16string& name) {
 // A closed connection has no list yet: it is asked for again.
 void CQETables::fetchAll() {
   if (haveAllTables_ || !connection_.isOpenNow()) return;
+  auto records = connection_.tableSource().fetchTableList();
+  if (haveAllTables_) return;  // the source has just made them itself
   std::unordered_set<std::u16string> known;
   for (std::size_t i = 0; i < size(); ++i) known.insert(getItemName(item(i)));
-  auto records = connection_.tableSource().fetchTableList();
   std::erase_if(records, [&](const auto& r) { return known.contains(std::u16string(textOf(r->qualifiedName))); });
   connection_.tableSource().completeAliases(records);
   for (const auto& record : records) add(*record);

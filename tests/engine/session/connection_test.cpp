@@ -10,39 +10,12 @@
 #include "driverkit/properties.h"
 #include "driverkit/values.h"
 #include "engine/session/connection_fixture.h"
+#include "engine/session/connection_sink.h"
 #include "session/cqe_connection.h"
 #include "temporary_directory.h"
 
 namespace tv {
 namespace {
-
-using Events = std::vector<std::string>;
-
-class Sink final : public ComObject<_IQEConnectionEvents> {
- public:
-  HRESULT WillConnect(IQEConnection* connection, VARIANT_BOOL* useDefault) override {
-    *useDefault = VARIANT_FALSE;  // changes nothing
-    return add("WillConnect", connection);
-  }
-  HRESULT ConnectComplete(IQEConnection* connection, QEEventStatusEnum status) override {
-    return add("ConnectComplete " + std::to_string(status), connection);
-  }
-  HRESULT WillDisconnect(IQEConnection* connection) override { return add("WillDisconnect", connection); }
-  HRESULT Disconnected(IQEConnection* connection, QEEventStatusEnum status) override {
-    return add("Disconnected " + std::to_string(status), connection);
-  }
-
-  Events events;
-  std::function<void(IQEConnection*)> onEvent;
-
- private:
-  HRESULT add(std::string event, IQEConnection* connection) {
-    events.push_back(std::move(event));
-    const ComPtr<IQEConnection> borrowed(connection);
-    if (onEvent) onEvent(connection);
-    return E_FAIL;
-  }
-};
 
 Owned<DbProperty> logonProperty(std::u16string_view name, std::u16string_view value) {
   Owned<DbProperty> property;
