@@ -32,11 +32,6 @@ void CQESession::keep(SavedRecord& record) {
   if (record.since(2305)) keepObjects(tag::queryInfos, tag::queryInfo, std::type_identity<CQEQueryInfo>());
 }
 
-ComPtr<CQEConnection> CQESession::makeSavedConnection(const RecordHeader& header) {
-  if (!header.matches(tag::connection)) throw QEException(E_UNEXPECTED);
-  return make<CQEConnection>(*this);
-}
-
 // ---- Connections ----
 
 RecordKind DataSource::recordKind() const { return {tag::connection, 2306}; }

@@ -96,10 +96,10 @@ ComPtr<IUnknown> SemlarViewSource::currentLogon() const {
 void SemlarViewSource::findView(const RepositoryCalls& calls) {
   const auto metaDataSession = getMetaDataSession();
   if (view_) return;
-  if (const auto match = session().findMatch(&connection_, QEMatchConnection_MatchAuthentication)) {
-    const SemlarViewSource& other = *of(match.get());
-    view_ = other.view_;
-    viewLogon_ = other.viewLogon_;
+  const auto match = session().findMatch(&connection_, QEMatchConnection_MatchAuthentication);
+  if (const SemlarViewSource* const other = of(match.get())) {
+    view_ = other->view_;
+    viewLogon_ = other->viewLogon_;
   }
   if (view_) return;
   ComPtr<IUnknown> object;

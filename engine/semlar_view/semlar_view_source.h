@@ -31,6 +31,10 @@ class SemlarViewSource final : public DataSource {
   bool matches(IQEConnection& other, QEMatchConnectionOptionEnum options) override;
   ComPtr<IUnknown> nativeConnection() override { return view_; }
 
+  // Defined in kept_semlar_view.cpp.
+  RecordKind recordKind() const override;
+  void keep(SavedRecord& record, const std::function<void()>& keepConnection) override;
+
   void open(QEOpenConnectionOptionEnum options) override;
   void openUsed(IQEConnections* used, QEOpenConnectionOptionEnum options) override;
   HRESULT logOff() override;
