@@ -18,8 +18,7 @@ ComPtr<Interface> createReportObject() {
 
 // What a getter answers. Throws QEException when it fails, or has no object to give.
 template <class Value, class Object, class Interface>
-Value read(Object& object, HRESULT (Interface::*getter)(Value*)) {
-  Value value{};
+Value read(Object& object, HRESULT (Interface::*getter)(Value*), std::type_identity_t<Value> value = {}) {
   ThrowIfFailed((object.*getter)(&value));
   return value;
 }

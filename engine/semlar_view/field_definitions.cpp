@@ -1,6 +1,7 @@
 #include "semlar_view/field_definitions.h"
 
 #include "core/getters.h"
+#include "core/report_objects.h"
 #include "core/value_types.h"
 
 namespace tv {
@@ -17,7 +18,7 @@ QEValueTypeEnum valueTypeOf(std::int32_t code) {
   return isKnown ? type : QEStringValue;
 }
 
-// As other readers of the same object do without a setting that can't be read.
+// 0 when the setting can't be read.
 template <class Definition>
 std::int32_t attributesOf(const ComPtr<Definition>& definition) {
   ComPtr<IDefinitionProperties> properties;
@@ -26,28 +27,16 @@ std::int32_t attributesOf(const ComPtr<Definition>& definition) {
   return properties && SUCCEEDED(properties->GetInteger(Bstr(databaseType).get(), &attributes)) ? attributes : 0;
 }
 
-template <class Object, class Interface, class Value>
-Value read(const ComPtr<Object>& object, HRESULT (Interface::*getter)(Value*), std::type_identity_t<Value> value = {}) {
-  ThrowIfFailed((object.get()->*getter)(&value));
-  return value;
-}
-template <class Object, class Interface>
-std::u16string read(const ComPtr<Object>& object, HRESULT (Interface::*getter)(BSTR*)) {
-  Bstr text;
-  ThrowIfFailed((object.get()->*getter)(text.put()));
-  return text.str();
-}
-
 // Formulas that no database evaluates.
 bool canBeProcessedOnServer(const ComPtr<IFieldDefinition>& definition) {
   ComPtr<IFieldDefinition> base = definition;
   if (const auto reference = query<IFieldReference>(definition))
     ThrowIfFailed(reference->get_ReferencedField(base.put()));
   if (!base) throw QEException(E_FAIL);
-  if (read(base, &IFieldDefinition::get_Kind) != FieldDefinitionKind_Formula) return true;
+  if (read(*base, &IFieldDefinition::get_Kind) != FieldDefinitionKind_Formula) return true;
   const auto formula = query<IFormulaFieldDefinition>(base);
   if (!formula) throw QEException(E_NOINTERFACE);
-  return read(formula, &IFormulaFieldDefinition::get_EvaluationScope, evaluatedByDatabase) == evaluatedByDatabase;
+  return read(*formula, &IFormulaFieldDefinition::get_EvaluationScope, evaluatedByDatabase) == evaluatedByDatabase;
 }
 
 FieldDescription describe(const ComPtr<IFieldDefinition>& definition, bool isForHiddenTable) {
@@ -58,11 +47,11 @@ FieldDescription describe(const ComPtr<IFieldDefinition>& definition, bool isFor
     ThrowIfFailed(definition->GetFilterName(0, name.put()));
     field.name = name.str();
   } else {
-    field.name = read(definition, &IFieldDefinition::get_Name);
+    field.name = read(*definition, &IFieldDefinition::get_Name);
   }
-  field.type = valueTypeOf(read(definition, &IFieldDefinition::get_ValueType));
-  field.size = read(definition, &IFieldDefinition::get_Size);
-  field.description = read(definition, &IFieldDefinition::get_Description);
+  field.type = valueTypeOf(read(*definition, &IFieldDefinition::get_ValueType));
+  field.size = read(*definition, &IFieldDefinition::get_Size);
+  field.description = read(*definition, &IFieldDefinition::get_Description);
   field.attributes = attributesOf(definition);
   return field;
 }
@@ -93,7 +82,7 @@ DefaultValues defaultValuesOf(const ComPtr<IParameterFieldDefinition>& definitio
       if (!item) continue;
       if (const auto discrete = query<IDiscreteParameterValue>(item)) {
         discrete->get_Value(&valueAt[i]);
-        descriptionAt[i] = Variant(read(discrete, &IDiscreteParameterValue::get_Description)).detach();
+        descriptionAt[i] = Variant(read(*discrete, &IDiscreteParameterValue::get_Description)).detach();
       } else if (const auto fixed = query<IStaticParameterValue>(item)) {
         fixed->get_Value(&valueAt[i]);
       } else if (const auto plain = query<IPlainParameterValue>(item)) {
@@ -144,7 +133,7 @@ ParameterDescription describe(const ComPtr<IParameterFieldDefinition>& definitio
   parameter.defaultValueDescriptions = std::move(defaults.descriptions);
   parameter.attributes = attributesOf(definition);
 
-  const std::int32_t prompting = read(definition, &IParameterFieldDefinition::get_PromptingKind, 4);
+  const std::int32_t prompting = read(*definition, &IParameterFieldDefinition::get_PromptingKind, 4);
   parameter.promptingTime =
       prompting >= 1 && prompting <= 3 ? QEParameterDataFetchingPrompting : QEParameterExternalUsage;
   ComPtr<IParameterValue> limit;
@@ -152,14 +141,14 @@ ParameterDescription describe(const ComPtr<IParameterFieldDefinition>& definitio
   parameter.minimumValue = valueOf(limit);
   ThrowIfFailed(definition->get_MaximumValue(limit.put()));
   parameter.maximumValue = valueOf(limit);
-  parameter.allowsCustomValues = read(definition, &IParameterFieldDefinition::get_AllowsCustomValues) != VARIANT_FALSE;
-  parameter.editMask = read(definition, &IParameterFieldDefinition::get_EditMask);
+  parameter.allowsCustomValues = read(*definition, &IParameterFieldDefinition::get_AllowsCustomValues) != VARIANT_FALSE;
+  parameter.editMask = read(*definition, &IParameterFieldDefinition::get_EditMask);
   parameter.sortOrder =
-      static_cast<QEParameterSortOrderEnum>(read(definition, &IParameterFieldDefinition::get_DefaultValueSortOrder));
+      static_cast<QEParameterSortOrderEnum>(read(*definition, &IParameterFieldDefinition::get_DefaultValueSortOrder));
   parameter.sortMethod =
-      static_cast<QEParameterSortMethodEnum>(read(definition, &IParameterFieldDefinition::get_DefaultValueSortMethod));
+      static_cast<QEParameterSortMethodEnum>(read(*definition, &IParameterFieldDefinition::get_DefaultValueSortMethod));
   parameter.displayType = static_cast<QEParameterDefaultValueDisplayTypeEnum>(
-      read(definition, &IParameterFieldDefinition::get_DefaultValueDisplayType));
+      read(*definition, &IParameterFieldDefinition::get_DefaultValueDisplayType));
   return parameter;
 }
 

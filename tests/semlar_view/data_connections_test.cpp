@@ -143,8 +143,7 @@ TEST_F(DataConnectionsOfAView, HaveTablesOfAllKinds) {
     MemoryTable& table = repository.addTable(shop, name, {{u"a"}});
     table.kinds = std::move(kinds);
     table.properties->values[u"Table_IsLinkable"] = Variant(isLinkable);
-    table.parameters = {ComPtr<IUnknown>(make<MemoryReportFields>()->unknown()),
-                        ComPtr<IUnknown>(parameter->unknown())};
+    table.parameters = {ComPtr<IUnknown>(make<ReportFields>()->unknown()), ComPtr<IUnknown>(parameter->unknown())};
     table.commandText = u"SELECT 1 AS a";
     return &table;
   };

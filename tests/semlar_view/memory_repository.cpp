@@ -155,7 +155,7 @@ struct MemoryRepository::Classes {
   RegisteredClass<Server> server{IServerSessionManager::classId};
   RegisteredClass<Client> client{IClientLogon::classId};
   RegisteredClass<Values> values{IReportValues::classId};
-  RegisteredClass<MemoryReportFields> fields{IReportFields::classId};
+  RegisteredClass<ReportFields> fields{IReportFields::classId};
   RegisteredClass<MemoryValues> parameterValues{IParameterValueCollection::classId};
   RegisteredClass<MemoryValue> parameterValue{IDiscreteParameterValue::classId};
 };
@@ -304,7 +304,7 @@ HRESULT MemoryView::GetParameterFields(std::int32_t userId, std::int32_t, IRepor
   lastUser = userId;
   lastUsedFields.clear();
   if (usedFields)
-    for (const auto& field : dynamic_cast<MemoryReportFields&>(*usedFields).items)
+    for (const auto& field : dynamic_cast<ReportFields&>(*usedFields).items)
       lastUsedFields.push_back(ask(query<IFieldDefinition>(field).get(), &IFieldDefinition::get_Name));
   return hasParameters ? answerItems("GetParameterFields", fields, parameters)
                        : repository_.called("GetParameterFields");
@@ -313,7 +313,7 @@ HRESULT MemoryView::GetParameterFields(std::int32_t userId, std::int32_t, IRepor
 HRESULT MemoryView::GetRowFilters(std::int32_t userId, IReportFields* usedFields, IRowFilterSet** set) {
   lastUser = userId;
   lastUsedFields.clear();
-  for (const auto& field : dynamic_cast<MemoryReportFields&>(*usedFields).items)
+  for (const auto& field : dynamic_cast<ReportFields&>(*usedFields).items)
     lastUsedFields.push_back(ask(query<IFieldDefinition>(field).get(), &IFieldDefinition::get_Name));
   return answer("GetRowFilters", set, ComPtr<IRowFilterSet>(filters.empty() ? nullptr : this));
 }

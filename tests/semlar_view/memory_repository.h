@@ -388,21 +388,6 @@ class MemoryFilter final : public ComObject<IRowFilter> {
   std::vector<ComPtr<IFieldDefinition>> fields;
 };
 
-class MemoryReportFields final : public ComObject<IReportFields> {
- public:
-  HRESULT get_Item(std::int32_t position, IUnknown** field) override {
-    return assignOut(field, items.at(static_cast<std::size_t>(position)));
-  }
-  HRESULT get_Count(std::int32_t* count) override { return assignOut(count, static_cast<std::int32_t>(items.size())); }
-  HRESULT Add(IUnknown* field) override {
-    items.emplace_back(field);
-    return S_OK;
-  }
-  HRESULT Find(BSTR, std::int32_t, std::int32_t, std::int32_t*) override { return E_NOTIMPL; }
-
-  std::vector<ComPtr<IUnknown>> items;
-};
-
 // A view is also its own table model, with what the repository knows of both.
 class MemoryView final : public ComObject<IRepositoryView, IRepositoryObject, IViewTableModel, IViewMetaData,
                                           ITableModelMetaData, IRowFilterSet, IRepositoryRights>,

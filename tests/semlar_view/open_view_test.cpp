@@ -228,7 +228,7 @@ TEST_F(OpenView, DescribesTheViewsParameters) {
     if (expected.kind != 2) continue;
     parameter.minimumValue = make<MemoryValue>(Variant::fromDate(5));
     parameter.defaultValues->add(Variant::fromDate(7), u"the seventh");
-    parameter.defaultValues->items.push_back(ComPtr<IUnknown>(make<MemoryReportFields>()->unknown()));  // no value
+    parameter.defaultValues->items.push_back(ComPtr<IUnknown>(make<ReportFields>()->unknown()));  // no value
     parameter.defaultValues->add(Variant::fromDate(9));
   }
   ASSERT_EQ(openForDesign(), S_OK);

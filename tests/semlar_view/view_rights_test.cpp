@@ -94,7 +94,7 @@ TEST_F(ViewRights, NameTheFieldsThatRowFiltersNeed) {
   EXPECT_FALSE(hidden);
 
   addFilter({{0, 0}, {0, 1}});
-  sales->filters.push_back(ComPtr<IUnknown>(make<MemoryReportFields>()->unknown()));  // no row filter
+  sales->filters.push_back(ComPtr<IUnknown>(make<ReportFields>()->unknown()));  // no row filter
   EXPECT_EQ(hiddenFields(), Names{u"TavrinHiddenTable.region"});
   EXPECT_EQ(sales->lastUser, -1);
   EXPECT_EQ(sales->lastUsedFields, Names{u"id"});
@@ -165,7 +165,7 @@ TEST_F(ViewRights, NameTheParametersThatFieldsNeed) {
   EXPECT_EQ(count(used.get()), 0);
   EXPECT_EQ(sales->lastUser, 42);
   EXPECT_EQ(sales->lastUsedFields, Names{u"price"});
-  sales->parameters.push_back(ComPtr<IUnknown>(make<MemoryReportFields>()->unknown()));  // no parameter
+  sales->parameters.push_back(ComPtr<IUnknown>(make<ReportFields>()->unknown()));  // no parameter
   sales->addParameter({u"Region"});
   EXPECT_EQ(count(used.get()), 1);
   sales->hasParameters = false;
