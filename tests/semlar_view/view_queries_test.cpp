@@ -302,5 +302,42 @@ TEST_F(ViewQueries, BeginWithAFieldOfTheView) {
   EXPECT_EQ(errorText(), u"Failed to process Semlar View");
 }
 
+// The same query goes where the view's parameters lead now.
+TEST_F(ViewQueries, FollowADynamicDataConnection) {
+  stock.isDynamic = true;
+  require({u"Part"});
+  EXPECT_EQ(rows().size(), 3u);
+  MemoryDataConnection& other = addFile(u"other");
+  run(other, {u"CREATE TABLE parts (id INTEGER, title VARCHAR(20), price INTEGER)",
+              u"INSERT INTO parts VALUES (30, 'wheel', 4)"});
+  EXPECT_EQ(rows().size(), 3u);
+  stock.info = other.info;
+  ComPtr<IQEParameterValues> values;
+  session->CreateParameterValues(values.put());
+  ASSERT_EQ(connection->SetConnectionParameterValues(values.get()), S_OK);
+  EXPECT_EQ(rows(), Rows{{"wheel"}});
+}
+
+// A formula may use one table under several aliases.
+TEST_F(ViewQueries, TellTheAliasesOfATableApart) {
+  MemoryTable& staff = repository.addTable(shop, u"customers", {{u"id", QEInt32sValue}, {u"boss", QEInt32sValue}});
+  MemoryTable& bosses = repository.addTable(shop, u"customers", {{u"id", QEInt32sValue}});
+  staff.alias = u"staff";
+  bosses.alias = u"bosses";
+  const auto pair = repository.addFormula({u"Pair", QEStringValue, 40}, u"staff.name || ' under ' || bosses.name",
+                                          evaluatedByDatabase);
+  pair->properties->values[u"ConnectionCUID"] = Variant(shop.cuid);
+  pair->usedTables = {&staff, &bosses};
+  MemoryView& view = repository.addView(u"Staff");
+  view.tables = {&staff, &bosses};
+  view.addJoin({{staff.fields[1], bosses.fields[0]}}, QEInnerJoin);
+  view.addElement(u"Sales", {staff.fields[0], pair});
+  connection = connectTo(u"Staff");
+  ASSERT_EQ(connection->Open(QEOpenConnection_DesignOnly), S_OK);
+  require({u"id", u"Pair"});
+  sort(u"id");
+  EXPECT_EQ(rows(), (Rows{{"1", "Ada under Bob"}, {"2", "Bob under Ada"}}));
+}
+
 }  // namespace
 }  // namespace tv
