@@ -157,6 +157,10 @@ void Save(benchmark::State& state) {
   const Described described(state.range(0));
   for (auto _ : state) save(described);
 }
+// What loading can't do without: the objects.
+void Describe(benchmark::State& state) {
+  for (auto _ : state) const Described described(state.range(0));
+}
 void SaveByHand(benchmark::State& state) {
   const auto tables = plainTables(state.range(0));
   for (auto _ : state) saveByHand(tables);
@@ -179,6 +183,7 @@ void LoadByHand(benchmark::State& state) {
   }
 }
 
+BENCHMARK(Describe)->Arg(1'000)->Arg(10'000)->Unit(benchmark::kMillisecond);
 BENCHMARK(SaveByHand)->Arg(1'000)->Arg(10'000)->Unit(benchmark::kMillisecond);
 BENCHMARK(Save)->Arg(1'000)->Arg(10'000)->Unit(benchmark::kMillisecond);
 BENCHMARK(LoadByHand)->Arg(1'000)->Arg(10'000)->Unit(benchmark::kMillisecond);

@@ -10,7 +10,10 @@ namespace {
 
 void addObject(SaveState& state, const VARIANT& value) {
   IUnknown* const object = VariantGetInterface(value);
-  if (auto* const own = engineObjectPointer<Persistent>(object)) return state.add(*own);
+  if (auto* const own = persistentOf(object)) {
+    state.add(*own);
+    return;
+  }
   // An object of a host may stand for some of the engine's.
   const auto foreign = query<IQEPersist>(object);
   if (!foreign) failToPersist();
@@ -50,9 +53,9 @@ HRESULT CQESessionSaver::SaveFinished() {
 HRESULT CQESessionSaver::GetSaveIDForObject(IUnknown* object, std::int32_t* saveId) {
   if (!object || !saveId) return report(E_POINTER);
   if (!state_) return report(E_FAIL);
-  const auto* const persistent = engineObjectPointer<Persistent>(object);
+  const auto* const persistent = persistentOf(object);
   if (!persistent) return report(QE_E_CANNOT_PERSIST, message::objectNotPersistable);
-  const std::uint32_t id = state_->idOf(persistent);
+  const std::uint32_t id = state_->idOf(*persistent);
   if (id == 0) return report(QE_E_OBJECT_NOT_SAVED, message::objectNotSaved);
   *saveId = static_cast<std::int32_t>(id);
   return S_OK;

@@ -17,7 +17,7 @@ void CQERangeInfoNode::keep(SavedRecord& record) {
     case QERange_AndNode:
     case QERange_OrNode:
       record.parts(
-          {tag::rangeInfoNodes, tag::rangeInfoNode}, savedItems<SavedPart>(&childNodes()),
+          {tag::rangeInfoNodes, tag::rangeInfoNode}, savedItems(&childNodes()),
           [&] { return make<CQERangeInfoNode>(sessionLink()); },
           [&](const auto& node) { childNodes().addObject(node.get()); });
       break;

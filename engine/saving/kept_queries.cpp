@@ -15,7 +15,7 @@ Persistent* CQEQueryInfo::savedWithin() { return sessionOf(*this); }
 void CQEQueryInfo::keep(SavedRecord& record) {
   const auto keepItems = [&]<class Item>(const ListKind& kind, auto& collection, std::type_identity<Item>) {
     record.parts(
-        kind, savedItems<SavedPart>(&collection), [&] { return make<Item>(sessionLink()); },
+        kind, savedItems(&collection), [&] { return make<Item>(sessionLink()); },
         [&](const ComPtr<Item>& item) { collection.addObject(item.get()); });
   };
   const auto keepCriteria = [&](const PersistTag& tag, ComPtr<IQERangeInfoNode>& criteria) {

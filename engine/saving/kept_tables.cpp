@@ -12,7 +12,7 @@ namespace tv {
 
 RecordKind CQETable::recordKind() const { return {tag::table, 2309}; }
 
-Persistent* CQETable::savedWithin() { return engineObjectPointer<Persistent>(&connection().publicConnection()); }
+Persistent* CQETable::savedWithin() { return persistentOf(&connection().publicConnection()); }
 
 void CQETable::keep(SavedRecord& record) {
   record.value(u"Name", table_.name);
@@ -29,15 +29,16 @@ void CQETable::keep(SavedRecord& record) {
     method([&] { ensureFields(); });
     method([&] { ensureParameters(); });
     method([&] { ensureIndexes(); });
-    record.include(savedItems(fields_.collection()));
-    record.include(savedItems(parameters_.collection()));
-    record.include(savedItems(indexes_.collection()));
+    record.include(savedItems<CQEDatabaseField>(fields_.collection()));
+    record.include(savedItems<CQEParameter>(parameters_.collection()));
+    record.include(savedItems<CQEIndex>(indexes_.collection()));
   }
   const auto keepMembers = [&](const ListKind& kind, auto& members, auto newDescription) {
     using Member = std::remove_cvref_t<decltype(members)>::Class;
     if (record.isLoading()) members.replace({});  // it counts as asked for
     record.contents(
-        kind, savedItems(members.collection()), [&] { return make<Member>(sessionLink(), *this, newDescription); },
+        kind, savedItems<Member>(members.collection()),
+        [&] { return make<Member>(sessionLink(), *this, newDescription); },
         [&](const ComPtr<Member>& member) { members.add(member); });
   };
   keepMembers({tag::fields, tag::databaseField}, fields_, FieldDescription());
@@ -61,7 +62,7 @@ void CQETable::keep(SavedRecord& record) {
 
 RecordKind CQEIndex::recordKind() const { return {tag::index}; }
 
-Persistent* CQEIndex::savedWithin() { return engineObjectPointer<Persistent>(&table_); }
+Persistent* CQEIndex::savedWithin() { return persistentOf(&table_); }
 
 void CQEIndex::keep(SavedRecord& record) {
   record.value(u"Name", index_.name);
@@ -80,7 +81,7 @@ void CQEIndex::keep(SavedRecord& record) {
 
 RecordKind CQEDatabaseField::recordKind() const { return {tag::databaseField, 2308}; }
 
-Persistent* CQEDatabaseField::savedWithin() { return engineObjectPointer<Persistent>(&table_); }
+Persistent* CQEDatabaseField::savedWithin() { return persistentOf(&table_); }
 
 void CQEDatabaseField::keep(SavedRecord& record) {
   record.value(u"Name", description_.name);
@@ -95,7 +96,7 @@ void CQEDatabaseField::keep(SavedRecord& record) {
 
 RecordKind CQEExpressionField::recordKind() const { return {tag::expressionField, 2307}; }
 
-Persistent* CQEExpressionField::savedWithin() { return engineObjectPointer<Persistent>(publicConnection_.get()); }
+Persistent* CQEExpressionField::savedWithin() { return persistentOf(publicConnection_.get()); }
 
 void CQEExpressionField::keep(SavedRecord& record) {
   record.value(u"Name", description_.name);

@@ -6,7 +6,7 @@
 namespace tv {
 
 HRESULT Persistent::PrepareToSave(std::uint64_t saveState) {
-  SaveState* const state = SaveState::find(saveState);
+  SaveState* const state = SaveState::ofNumber(saveState);
   if (!state) return E_UNEXPECTED;
   try {
     state->add(*this);

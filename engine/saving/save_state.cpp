@@ -28,74 +28,80 @@ SaveState::SaveState(CQESession& session, bool savesCompleteTables)
 }
 
 SaveState::~SaveState() {
+  for (const SaveEntry& entry : entries_) {
+    SaveEntry** place = &entry.object->saveEntries_;
+    while (*place != &entry) place = &(*place)->next;
+    *place = entry.next;
+  }
   const std::lock_guard guard(liveStates().mutex);
   liveStates().numbers.erase(number());
 }
 
-SaveState* SaveState::find(std::uint64_t number) {
+SaveState* SaveState::ofNumber(std::uint64_t number) {
   const std::lock_guard guard(liveStates().mutex);
   return liveStates().numbers.contains(number) ? reinterpret_cast<SaveState*>(number) : nullptr;
 }
 
-void SaveState::add(Persistent& object) {
-  if (idOf(&object) != 0) return;
-  Persistent* const owner = object.savedWithin();
-  if (owner) add(*owner);  // which may bring the object with it
+SaveEntry& SaveState::add(Persistent& object, bool isIncluded) {
+  if (SaveEntry* const added = find(object); added && added->id != 0) return *added;
+  SaveEntry* owner = nullptr;
+  if (!isIncluded)
+    if (Persistent* const container = object.savedWithin())
+      owner = &add(*container);  // it may bring the object with it
 
-  const auto [place, isNew] = entries_.try_emplace(&object);
-  Entry& entry = place->second;
-  if (entry.id != 0) return;
+  SaveEntry* const known = find(object);
+  if (known && known->id != 0) return *known;
   // Objects that refer to each other in a circle, or too deep to be followed, can't be written.
-  if (!isNew || depth_ == deepestRecord) throw QEException(E_UNEXPECTED);
+  if (known || depth_ == deepestRecord) throw QEException(E_UNEXPECTED);
   ++depth_;
-  entry.object = ComPtr<Persistent>(&object);
+  SaveEntry& entry = entries_.emplace_back(SaveEntry{this, ComPtr<Persistent>(&object), object.saveEntries_});
+  object.saveEntries_ = &entry;
   SavedRecord record(*this);
   object.keep(record);
   entry.id = ++lastId_;
-  if (owner) entries_.at(owner).contents.push_back(&object);
-  for (Persistent* const item : record.included_) add(*item);
+  if (owner) owner->contents.push_back(&entry);
+  for (Persistent* const item : record.included_) add(*item, true);
   --depth_;
+  return entry;
 }
 
-std::uint32_t SaveState::idOf(const Persistent* object) const {
-  const auto found = entries_.find(object);
-  return found == entries_.end() ? 0 : found->second.id;
+SaveEntry* SaveState::find(const Persistent& object) const {
+  SaveEntry* entry = object.saveEntries_;
+  while (entry && entry->save != this) entry = entry->next;
+  return entry;
 }
 
-std::uint32_t SaveState::idForReference(const Persistent& object) const {
-  const auto found = entries_.find(&object);
+std::uint32_t SaveState::idOf(const Persistent& object) {
+  const SaveEntry* const entry = find(object);
+  return entry ? entry->id : 0;
+}
+
+std::uint32_t SaveState::idForReference(const Persistent& object) {
+  const SaveEntry* const entry = find(object);
   // Whoever reads the file meets the reference before the object.
-  if (found == entries_.end() || !found->second.isWritten) throw QEException(E_UNEXPECTED);
-  return found->second.id;
+  if (!entry || !entry->isWritten) throw QEException(E_UNEXPECTED);
+  return entry->id;
 }
 
 // A value may be any object, but only fields and parameters are saved as one.
 std::uint32_t SaveState::idForObject(IUnknown* object) {
-  return query<IQEField>(object) ? idForReference(*engineObjectPointer<Persistent>(object)) : 0;
+  return query<IQEField>(object) ? idForReference(*persistentOf(object)) : 0;
 }
 
-std::vector<Persistent*> SaveState::contentsOf(const Persistent* owner, const PersistTag& kind,
-                                               const std::vector<Persistent*>& items) const {
-  std::vector<Persistent*> saved;
-  std::ranges::copy_if(items, std::back_inserter(saved), [&](const Persistent* item) { return idOf(item) != 0; });
-  const auto found = entries_.find(owner);
-  if (found == entries_.end()) return saved;
+std::vector<SaveEntry*> SaveState::contentsOf(const SaveEntry* owner, const PersistTag& kind,
+                                              const std::vector<Persistent*>& items) {
+  std::vector<SaveEntry*> saved;
+  saved.reserve(items.size());
+  for (const Persistent* const item : items)
+    if (SaveEntry* const entry = find(*item)) saved.push_back(entry);
+  if (!owner) return saved;
 
-  std::vector<Persistent*> own;
-  std::ranges::copy_if(found->second.contents, std::back_inserter(own),
-                       [&](const Persistent* item) { return item->recordKind().tag.id == kind.id; });
-  if (saved.empty()) return own;
-  if (own.size() <= saved.size()) return saved;
-  const std::unordered_set<const Persistent*> listed(saved.begin(), saved.end());
-  std::ranges::copy_if(own, std::back_inserter(saved), [&](const Persistent* item) { return !listed.contains(item); });
+  const auto isOfKind = [&](const SaveEntry* entry) { return entry->object->recordKind().tag.id == kind.id; };
+  if (std::ranges::count_if(owner->contents, isOfKind) <= std::ssize(saved)) return saved;
+  const std::unordered_set<const SaveEntry*> listed(saved.begin(), saved.end());
+  std::ranges::copy_if(owner->contents, std::back_inserter(saved),
+                       [&](const SaveEntry* entry) { return isOfKind(entry) && !listed.contains(entry); });
   return saved;
-}
-
-std::uint32_t SaveState::beginWriting(const Persistent& object) {
-  const auto found = entries_.find(&object);
-  if (found == entries_.end()) return 0;
-  found->second.isWritten = true;
-  return found->second.id;
 }
 
 void SaveState::write(RecordWriter& writer) {

@@ -18,7 +18,7 @@ Persistent* sessionOf(const QEBase& object) { return static_cast<CQESession*>(ob
 
 bool SavedRecord::takesCompleteTables() const { return isPreparing() && saving_->savesCompleteTables(); }
 
-std::uint32_t SavedRecord::saveId() const { return writer_ ? saving_->idOf(object_) : 0; }
+std::uint32_t SavedRecord::saveId() const { return object_ ? object_->id : 0; }
 
 CQESession& SavedRecord::session() const { return saving_ ? saving_->session() : loading_->session(); }
 
@@ -168,7 +168,7 @@ void SavedRecord::endList() {
 // ---- References ----
 
 void SavedRecord::saveReference(std::u16string_view name, IUnknown* object) {
-  Persistent* const persistent = engineObjectPointer<Persistent>(object);
+  Persistent* const persistent = persistentOf(object);
   if (object && !persistent) throw QEException(E_UNEXPECTED);
   if (writer_) return writer_->writeUInt32(name, persistent ? saving_->idForReference(*persistent) : 0);
   if (persistent) saving_->add(*persistent);
@@ -187,29 +187,33 @@ void SavedRecord::include(const std::vector<Persistent*>& items) {
 
 void SavedRecord::saveContents(const ListKind& kind, const std::vector<Persistent*>& items) {
   if (!writer_) return;
-  const std::vector<Persistent*> saved = saving_->contentsOf(object_, kind.item, items);
+  const auto saved = saving_->contentsOf(object_, kind.item, items);
   beginList(kind, saved.size());
-  for (Persistent* const item : saved) savePart(item);
+  for (SaveEntry* const item : saved) savePart(*item->object, item);
   endList();
 }
 
-void SavedRecord::saveParts(const ListKind& kind, const std::vector<SavedPart*>& items) {
+void SavedRecord::saveParts(const ListKind& kind, const std::vector<Persistent*>& items) {
   beginList(kind, items.size());
-  for (SavedPart* const item : items) savePart(item);
+  for (Persistent* const item : items) savePart(*item, saving_->find(*item));
   endList();
 }
 
 void SavedRecord::savePart(SavedPart* part) {
   if (!part) failToPersist();
-  Persistent* const object = writer_ ? dynamic_cast<Persistent*>(part) : nullptr;
-  Persistent* const outer = std::exchange(object_, object);
+  savePart(*part, part->persistent() ? saving_->find(*part->persistent()) : nullptr);
+}
+
+void SavedRecord::savePart(SavedPart& part, SaveEntry* entry) {
+  if (entry && writer_) entry->isWritten = true;
+  SaveEntry* const outer = std::exchange(object_, entry);
   nested(
-      part->recordKind(), [&] { part->keep(*this); }, object ? saving_->beginWriting(*object) : 0);
+      part.recordKind(), [&] { part.keep(*this); }, saveId());
   object_ = outer;
 }
 
 void SavedRecord::load(SavedPart& part, const RecordHeader& header) {
-  if (auto* const object = dynamic_cast<Persistent*>(&part)) loading_->add(*object, header.saveId);
+  if (auto* const object = part.persistent()) loading_->add(*object, header.saveId);
   const std::uint16_t outerVersion = std::exchange(version_, header.version);
   const SavedPart* const outerPart = std::exchange(loading_->current_, &part);
   part.keep(*this);

@@ -13,6 +13,7 @@ namespace tv {
 class CQESession;
 class LoadState;
 class SaveState;
+struct SaveEntry;
 
 struct RecordKind {
   const PersistTag& tag;
@@ -118,7 +119,7 @@ class SavedRecord {
   }
   // The same for objects that nobody refers to: all of them are saved.
   template <class Make, class Add>
-  void parts(const ListKind& kind, const std::vector<SavedPart*>& items, Make make, Add add) {
+  void parts(const ListKind& kind, const std::vector<Persistent*>& items, Make make, Add add) {
     if (isLoading()) loadList(kind, make, add);
     else saveParts(kind, items);
   }
@@ -173,8 +174,9 @@ class SavedRecord {
   }
 
   void saveContents(const ListKind& kind, const std::vector<Persistent*>& items);
-  void saveParts(const ListKind& kind, const std::vector<SavedPart*>& items);
+  void saveParts(const ListKind& kind, const std::vector<Persistent*>& items);
   void savePart(SavedPart* part);
+  void savePart(SavedPart& part, SaveEntry* entry);
   void load(SavedPart& part, const RecordHeader& header);
   template <class Make, class Add>
   void loadList(const ListKind& kind, Make make, Add add) {
@@ -196,20 +198,22 @@ class SavedRecord {
   LoadState* loading_ = nullptr;
   RecordReader* reader_ = nullptr;
 
-  Persistent* object_ = nullptr;  // whose record it is
-  std::uint16_t version_ = 0;     // of the record that is read
+  SaveEntry* object_ = nullptr;  // whose record is written; null for one without an id
+  std::uint16_t version_ = 0;    // of the record that is read
   std::size_t level_ = 0;
   std::vector<Persistent*> included_;
 };
 
-// The items of a collection, which may be null, as what can be saved.
-template <class Kind = Persistent, class Collection>
-std::vector<Kind*> savedItems(const Collection* collection) {
-  std::vector<Kind*> items;
+// The items of a collection, which may be null, as what can be saved. Class is theirs where no others can be among
+// them.
+template <class Class = void, class Collection>
+std::vector<Persistent*> savedItems(const Collection* collection) {
+  std::vector<Persistent*> items;
   if (!collection) return items;
   items.reserve(collection->size());
   for (std::size_t i = 0; i < collection->size(); ++i) {
-    items.push_back(engineObjectPointer<Kind>(collection->item(i)));
+    if constexpr (!std::is_void_v<Class>) items.push_back(static_cast<Class*>(collection->item(i)));
+    else items.push_back(persistentOf(collection->item(i)));
     if (!items.back()) failToPersist();
   }
   return items;
