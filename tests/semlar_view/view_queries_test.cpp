@@ -2,18 +2,15 @@
 
 #include <array>
 
-#include "criteria/cqe_range_info_node.h"
 #include "host_buffers.h"
 #include "semlar_view/semlar_view_source.h"
-#include "semlar_view/view_fixture.h"
+#include "semlar_view/view_query_fixture.h"
 
 namespace tv {
 namespace {
 
-using Rows = std::vector<std::vector<std::string>>;
-
 // Orders and customers lie in one file, parts in another. Names of the view aren't those of the sources.
-struct ViewQueries : SemlarViewTest {
+struct ViewQueries : ViewQueryTest {
   ViewQueries() {
     run(shop, {u"CREATE TABLE orders (id INTEGER, part INTEGER, customer INTEGER, amount INTEGER)",
                u"INSERT INTO orders VALUES (1, 10, 1, 5), (2, 20, 1, 7), (3, 10, 2, 1), (4, 30, 2, 9)",
@@ -36,82 +33,7 @@ struct ViewQueries : SemlarViewTest {
     name(sales->addElement(u"Sales",
                            {orders.fields[0], orders.fields[3], customers.fields[1], parts.fields[1], twice, cost}),
          {u"Number", u"Amount", u"Customer", u"Part", u"Twice", u"Cost"});
-    connection = connectTo(u"Sales");
-    EXPECT_EQ(connection->Open(QEOpenConnection_DesignOnly), S_OK);
-    session->CreateQueryInfo(query.put());
-  }
-
-  void run(MemoryDataConnection& file, const std::vector<std::u16string>& commands) {
-    ComPtr<IQEConnection> direct;
-    session->CreateConnection(direct.put());
-    direct->put_DatabaseDLL(Bstr(u"tvdb_odbc.dll").get());
-    const auto& bag = static_cast<ReportBag&>(
-        *static_cast<IQTVPropertyBag*>(file.info->attributes->get(u"QE_LogonProperties").punkVal));
-    ask(direct.get(), &IQEConnection::get_LogonProperties)
-        ->FromString(
-            Bstr(u"Connection String=\"" + std::u16string(VariantGetString(bag.get(u"Connection String"))) + u"\"")
-                .get());
-    ASSERT_EQ(direct->Open(QEOpenConnection_Default), S_OK) << toUtf8(errorText());
-    for (const auto& command : commands) {
-      ComPtr<IQERowset> rowset;
-      ASSERT_EQ(direct->OpenRowset(Variant(command), QEOpenRowset_CommandTextType, Variant(), rowset.put()), S_OK)
-          << toUtf8(errorText());
-    }
-  }
-  static void name(MemoryElement& element, const std::vector<const char16_t*>& names) {
-    for (std::size_t i = 0; i < names.size(); ++i)
-      static_cast<MemoryViewField&>(*element.fields[i]).field.name = names[i];
-  }
-
-  ComPtr<IQEField> field(const char16_t* name) {
-    const auto table = findItem<IQETable>(ask(connection.get(), &IQEConnection::get_Tables).get(), Variant(u"Sales"));
-    return findItem<IQEField>(ask(table.get(), &IQETable::get_Fields).get(), Variant(name));
-  }
-  void require(const std::vector<const char16_t*>& names) {
-    for (const char16_t* each : names)
-      EXPECT_EQ(ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(field(each).get()), S_OK);
-  }
-  void sort(const char16_t* by) {
-    EXPECT_EQ(ask(query.get(), &IQEQueryInfo::get_SortFields)->Add(field(by).get(), VARIANT_TRUE), S_OK);
-  }
-  ComPtr<IQERangeInfoNode> condition(const char16_t* name, QERangeOperatorEnum test, const Variant& value) {
-    const auto node = make<CQERangeInfoNode>(session->sessionLink());
-    node->put_NodeType(QERange_FieldRangeNode);
-    node->put_Field(field(name).get());
-    node->put_Operator(test);
-    node->put_Value(value);
-    return node;
-  }
-  ComPtr<IQERangeInfoNode> join(QERangeNodeTypeEnum type, const std::vector<ComPtr<IQERangeInfoNode>>& parts) {
-    const auto node = make<CQERangeInfoNode>(session->sessionLink());
-    node->put_NodeType(type);
-    for (const auto& part : parts) ask(node.get(), &IQERangeInfoNode::get_ChildNodes)->Add(part.get());
-    return node;
-  }
-
-  ComPtr<IQERowset> open(HRESULT expected = S_OK) {
-    ComPtr<IQERowset> rowset;
-    EXPECT_EQ(query->OpenRowset(QEOpenRowset_CreateComposite, rowset.put()), expected) << toUtf8(errorText());
-    return rowset;
-  }
-  Rows rows() {
-    Rows rows;
-    const auto rowset = open();
-    while (rowset && ask(rowset.get(), &IQERowset::get_EOF, VARIANT_TRUE) == VARIANT_FALSE) {
-      auto& row = rows.emplace_back();
-      for (const auto& column : itemsOf<IQERowsetColumn>(ask(rowset.get(), &IQERowset::get_Columns).get())) {
-        Variant value = ask(column.get(), &IQERowsetColumn::get_Value);
-        VariantChangeType(&value, &value, 0, VT_BSTR);
-        row.push_back(toUtf8(VariantGetString(value)));
-      }
-      rowset->MoveNext();
-    }
-    return rows;
-  }
-  bool capability(const char16_t* name) {
-    ComPtr<IQEProperties> properties;
-    EXPECT_EQ(connection->get_PropertiesForQuery(query.get(), properties.put()), S_OK) << toUtf8(errorText());
-    return ask(findItem<IQEProperty>(properties.get(), Variant(name)).get(), &IQEProperty::get_Value).boolVal != 0;
+    open(*sales);
   }
 
   MemoryDataConnection& shop = addFile(u"shop");
@@ -126,8 +48,6 @@ struct ViewQueries : SemlarViewTest {
   MemoryView* sales = &repository.addView(u"Sales");
   ComPtr<MemoryFormula> twice;
   ComPtr<MemoryFormula> cost;
-  ComPtr<IQEConnection> connection;
-  ComPtr<IQEQueryInfo> query;
 };
 
 TEST_F(ViewQueries, ReadTheSourcesBehindTheFields) {
