@@ -25,7 +25,7 @@ class Orders {
                                                            (directory_.path() / "shop.db").u16string());
     auto& orders = repository.addTable(
         file, u"orders",
-        {{u"id", QEInt32sValue}, {u"amount", QEDoubleValue}, {u"name", QEStringValue, 40}, {u"part", QEInt32sValue}});
+        {{u"id", QEInt32sValue}, {u"amount", QENumberValue}, {u"name", QEStringValue, 40}, {u"part", QEInt32sValue}});
     const auto next = repository.addFormula({u"next", QEInt32sValue}, u"id + 1", 1);
     next->usedFields = {orders.fields[0]};
     next->compute = [](const std::vector<Variant>& values) { return Variant(values[0].lVal + 1); };

@@ -258,7 +258,8 @@ class Planner {
         if (placeOf(query_.requiredFields->item(i)))
           arrangement.distinctFields.emplace_back(query_.requiredFields->item(i));
     }
-    arrangement.maximumRows = ask(query_.options->source.get(), &IQEQueryOptions::get_MaxRecordsToRead);
+    if (!query_.options->readsAllRecords)
+      arrangement.maximumRows = ask(query_.options->source.get(), &IQEQueryOptions::get_MaxRecordsToRead);
   }
 
   // ---- Which fields ----
@@ -361,7 +362,7 @@ class Planner {
     for (Place& place : places_) {
       QueryParts& query = place.query();
       query.selectDistinctRecords = query_.selectDistinctRecords && !arrangesRows();
-      query.options->readsAllRecords = arrangesRows();
+      query.options->readsAllRecords = query_.options->readsAllRecords || arrangesRows();
       query.caseSensitiveStringData = options_.caseSensitiveStringData;
       query.options->source = query_.options->source;
       query.options->scrollableCursorRequired = options_.scrollableCursorRequired;

@@ -14,6 +14,8 @@
 
 namespace tv {
 
+struct ViewQuery;
+
 // A view that a repository keeps: hosts see its elements as tables of one connection. The data lies behind the view's
 // data connections, which are ordinary connections of the engine. A connection that is open for design knows the view;
 // an open one has opened the data connections, too.
@@ -111,6 +113,7 @@ class SemlarViewSource final : public DataSource {
     std::vector<FieldDescription> fields{};
   };
 
+  ViewQuery translate(IQEQueryInfo& query);
   void findView(const RepositoryCalls& calls);
   // False for a restored connection whose view hasn't changed.
   bool describeView(const RepositoryCalls& calls, bool isRestored);

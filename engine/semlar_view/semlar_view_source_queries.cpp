@@ -1,3 +1,5 @@
+#include "core/connection_properties.h"
+#include "opening/open_rowsets.h"
 #include "planner/query_plan.h"
 #include "query/query_walks.h"
 #include "semlar_view/semlar_view_source.h"
@@ -52,11 +54,23 @@ ViewUsage usageOf(SemlarViewSource& view, IQEQueryInfo& query) {
 
 }  // namespace
 
-ComPtr<IQERowset> SemlarViewSource::openQuery(IQEQueryInfo& query, QEOpenRowsetOptionEnum options) {
+ViewQuery SemlarViewSource::translate(IQEQueryInfo& query) {
   openView();
   dataConnections_.build();
   openAll(dataConnections_.all().get());
   ViewQuery translated = translateQuery(*this, partsOf(query), ViewQueryUse::Rows);
+  // Several sources can't group together. Hosts are told so and do it themselves, unless they want summaries.
+  const auto& groups = translated.query->parts().groupFields;
+  if (groups->size() > 0 && !translated.hasSummaries) {
+    const auto grouping =
+        findItem<IQEProperty>(propertiesFor(query).get(), Variant(loadMessage(capability::canPushDownGrouping)));
+    if (ask(grouping.get(), &IQEProperty::get_Value).boolVal == VARIANT_FALSE) groups->removeAllObjects();
+  }
+  return translated;
+}
+
+ComPtr<IQERowset> SemlarViewSource::openQuery(IQEQueryInfo& query, QEOpenRowsetOptionEnum options) {
+  ViewQuery translated = translate(query);
   const bool isCaseSensitive = (options & QEOpenRowset_CaseSensitiveStringData) != 0;
   const auto showAs = [&](const ComPtr<IQERowset>& rows, std::vector<ViewColumn> columns,
                           ComPtr<IQERangeInfoNode> selection) {
@@ -69,11 +83,14 @@ ComPtr<IQERowset> SemlarViewSource::openQuery(IQEQueryInfo& query, QEOpenRowsetO
 
   const auto flat = static_cast<QEOpenRowsetOptionEnum>(options | QEOpenRowset_CreateComposite);
   const auto rows = translated.query->open(Variant(), flat);
-  if (!translated.selection) return showAs(rows, std::move(translated.columns), nullptr);
+  if (!translated.selection && !translated.arrangement.isNeeded())
+    return showAs(rows, std::move(translated.columns), nullptr);
   std::vector<ViewColumn> required;
   for (std::size_t i = 0; i < translated.requiredCount; ++i)
     required.push_back({translated.columns[i].field, {translated.columns[i].field}});
-  return showAs(showAs(rows, std::move(translated.columns), translated.selection), std::move(required), nullptr);
+  ComPtr<IQERowset> own = showAs(rows, std::move(translated.columns), translated.selection);
+  own = arranged(std::move(own), translated.arrangement, isCaseSensitive, connection_.sessionLink());
+  return showAs(own, std::move(required), nullptr);
 }
 
 ComPtr<IQEQueryInfo> SemlarViewSource::translationOf(IQEQueryInfo& query) {
@@ -84,8 +101,7 @@ ComPtr<IQEQueryInfo> SemlarViewSource::translationOf(IQEQueryInfo& query) {
   const auto userId = dataConnections_.currentUser(calls());
   if (!rights || !userId || FAILED(rights->HasRight(rightToSeeCommands, *userId, &isGranted)) || !isGranted)
     throw QEException(QE_E_NO_VIEW_RIGHT);
-  openAll(dataConnections_.all().get());
-  return translateQuery(*this, partsOf(query), ViewQueryUse::Rows).query;
+  return translate(query).query;
 }
 
 ComPtr<IQEProperties> SemlarViewSource::propertiesFor(IQEQueryInfo& query) {

@@ -36,11 +36,11 @@ class Translator {
     addOrder();
     addGroups();
     if (source_.rangeInfo) select(source_.rangeInfo.get(), 0);
+    leaveGroups();
+    arrange();
     addGroupSelection();
     for (const auto& link : view_.translation().links()) target_.links->addObject(link.get());
     addParameterValues();
-    target_.selectDistinctRecords = source_.selectDistinctRecords;
-    target_.options->source = source_.options->source;
     return std::move(result_);
   }
 
@@ -88,7 +88,48 @@ class Translator {
       result_.groupsByComputedFields |= translated.formula != nullptr;
       for (const auto& field : translated.fields) target_.groupFields->addObject(field.get());
     }
-    if (result_.groupsByComputedFields) target_.groupFields->removeAllObjects();
+  }
+
+  // Hosts group rows themselves where sources can't, but not what has been summarized by then.
+  void leaveGroups() {
+    const auto required = std::span(result_.columns).first(result_.requiredCount);
+    result_.hasSummaries = std::ranges::any_of(
+        required, [](const ViewColumn& column) { return query<IQESummaryField>(column.field) != nullptr; });
+    if ((result_.hasSummaries || target_.groupFields->size() > 0) && needsFinerGroups())
+      result_.groupsByComputedFields = true;
+    if (!result_.groupsByComputedFields) return;
+    target_.groupFields->removeAllObjects();
+    if (result_.hasSummaries && use_ == ViewQueryUse::Rows)
+      throw QEException(QE_E_GROUPING, message::groupingNotPossible);
+  }
+
+  // Whether a computed field, or a condition on one, needs values that differ within a group.
+  bool needsFinerGroups() const {
+    FieldSet fields;
+    for (std::size_t i = 0; i < target_.groupFields->size(); ++i)
+      fields.add(ComPtr<IQEField>(target_.groupFields->item(i)));
+    const auto addInputs = [&](bool areGrouped) {
+      for (std::size_t i = 0; i < result_.columns.size(); ++i)
+        if ((i < result_.requiredCount && !result_.columns[i].formula) == areGrouped)
+          for (const auto& input : result_.columns[i].inputs) fields.add(input);
+      return fields.objects().size();
+    };
+    const std::size_t grouped = addInputs(true);
+    return addInputs(false) > grouped;
+  }
+
+  // Sources tell doubles by the inputs of a computed field, and count rows before a condition on one is tested.
+  void arrange() {
+    target_.selectDistinctRecords = source_.selectDistinctRecords;
+    target_.options->source = source_.options->source;
+    const bool hasFormulas =
+        std::ranges::any_of(result_.columns, [](const ViewColumn& column) { return column.formula != nullptr; });
+    if (!hasFormulas || (!source_.selectDistinctRecords && !result_.selection)) return;
+    if (source_.selectDistinctRecords)
+      for (std::size_t i = 0; i < result_.requiredCount; ++i)
+        result_.arrangement.distinctFields.push_back(result_.columns[i].field);
+    target_.options->readsAllRecords = true;
+    result_.arrangement.maximumRows = ask(source_.options->source.get(), &IQEQueryOptions::get_MaxRecordsToRead);
   }
 
   // ---- Which rows ----

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "query/cqe_query_info.h"
+#include "rowset/row_arrangement.h"
 #include "semlar_view/semlar_view_source.h"
 
 namespace tv {
@@ -18,6 +19,9 @@ struct ViewQuery {
   std::vector<ViewColumn> columns{};     // the required fields first
   std::size_t requiredCount = 0;         // behind them are those that only the selection needs
   ComPtr<IQERangeInfoNode> selection{};  // the conditions on computed fields, for the view's own rows
+  RowArrangement arrangement{};          // of those that meet it, where computed fields have a part in it
+
+  bool hasSummaries = false;
 
   // What no source can do, since it is done with computed fields.
   bool summarizesComputedFields = false;

@@ -111,6 +111,16 @@ struct GeneratedViewQueries : ViewQueryTest {
 
   // ---- Each adds the same to the query and to the command ----
 
+  unsigned start() {
+    const auto layout = static_cast<unsigned>(number(0, layouts - 1));
+    open(*views[layout]);
+    tables = 0;
+    return layout;
+  }
+  static void add(std::u16string& list, const char16_t* separator, const char16_t* item) {
+    if (!list.empty()) list += separator;
+    list += item;
+  }
   const Column& use(const Column& column) {
     tables |= column.tables;
     return column;
@@ -145,6 +155,13 @@ struct GeneratedViewQueries : ViewQueryTest {
             sql + comparison + (column.isText ? u"'" + value + u"'" : value)};
   }
 
+  std::u16string maybeCriteria() {
+    if (chance(4)) return {};
+    const auto [node, text] = criteria(2);
+    query->put_RangeInfo(node.get());
+    return u" WHERE " + text;
+  }
+
   std::u16string source(unsigned layout) const {
     if (tables == ofCustomers) return u" FROM customers";
     if (tables == ofParts) return u" FROM parts";
@@ -168,28 +185,23 @@ TEST_F(GeneratedViewQueries, GiveTheRowsOfOneSource) {
   std::size_t rowCount = 0;
   std::size_t sortedCount = 0;
   for (int i = 0; i < 400; ++i) {
-    const auto layout = static_cast<unsigned>(number(0, layouts - 1));
-    open(*views[layout]);
-    tables = 0;
+    const unsigned layout = start();
+    const std::size_t sortCount = static_cast<std::size_t>(number(0, 2));
+    const bool isDistinct = chance(4);
+    query->put_SelectDistinctRecords(isDistinct ? VARIANT_TRUE : VARIANT_FALSE);
     std::u16string list;
     std::u16string order;
-    const std::size_t sortCount = static_cast<std::size_t>(number(0, 2));
-    const std::size_t fieldCount = sortCount + static_cast<std::size_t>(number(1, 3));
-    for (std::size_t position = 0; position < fieldCount; ++position) {
+    for (std::size_t fieldCount = sortCount + static_cast<std::size_t>(number(1, 3)), j = 0; j < fieldCount; ++j) {
       const Column& column = use(anyColumn());
       require({column.name});
-      list += (list.empty() ? u"" : u", ") + std::u16string(column.sql);
-      if (position >= sortCount) continue;
+      add(list, u", ", column.sql);
+      if (j >= sortCount) continue;
       sort(column.name);
-      order += (order.empty() ? u" ORDER BY " : u", ") + std::u16string(column.sql);
+      add(order, u", ", column.sql);
     }
-    std::u16string where;
-    if (!chance(4)) {
-      const auto [node, text] = criteria(2);
-      query->put_RangeInfo(node.get());
-      where = u" WHERE " + text;
-    }
-    const std::u16string command = u"SELECT " + list + source(layout) + where + order;
+    const std::u16string where = maybeCriteria();
+    const std::u16string command = (isDistinct ? u"SELECT DISTINCT " : u"SELECT ") + list + source(layout) + where +
+                                   (order.empty() ? u"" : u" ORDER BY " + order);
     SCOPED_TRACE("query " + std::to_string(i) + " on " + std::to_string(layout) + ": " + toUtf8(command));
 
     Rows expected = rowsOf(run(whole, command));
@@ -199,8 +211,8 @@ TEST_F(GeneratedViewQueries, GiveTheRowsOfOneSource) {
     if (sortCount > 0 && capability(u"Can Push Down Sorting")) {
       ++sortedCount;
       for (std::size_t row = 0; row < actual.size(); ++row)
-        for (std::size_t position = 0; position < sortCount; ++position)
-          ASSERT_EQ(actual[row][position], expected[row][position]);
+        for (std::size_t column = 0; column < sortCount; ++column)
+          ASSERT_EQ(actual[row][column], expected[row][column]);
     }
     std::ranges::sort(actual);
     std::ranges::sort(expected);
@@ -208,6 +220,39 @@ TEST_F(GeneratedViewQueries, GiveTheRowsOfOneSource) {
   }
   EXPECT_GT(rowCount, 3000u);
   EXPECT_GT(sortedCount, 50u);
+}
+
+// Hosts know before they ask which summaries are theirs to make.
+TEST_F(GeneratedViewQueries, SummarizeAsOneSourceDoesOrNotAtAll) {
+  std::size_t groupCount = 0;
+  for (int i = 0; i < 300; ++i) {
+    const unsigned layout = start();
+    std::u16string groups;
+    for (int j = number(1, 2); j > 0; --j) {
+      const Column& column = use(anyColumn());
+      require({column.name});
+      ask(query.get(), &IQEQueryInfo::get_GroupFields)->Add(field(column.name).get());
+      add(groups, u", ", column.sql);
+    }
+    const Column& summarized = use(columns[number(0, 1)]);
+    ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(sum(summarized.name).get());
+    const std::u16string where = maybeCriteria();
+    const std::u16string command =
+        u"SELECT " + groups + u", SUM(" + summarized.sql + u")" + source(layout) + where + u" GROUP BY " + groups;
+    SCOPED_TRACE("query " + std::to_string(i) + " on " + std::to_string(layout) + ": " + toUtf8(command));
+
+    if (!capability(u"Can Push Down Grouping")) {
+      open(QE_E_GROUPING);
+      continue;
+    }
+    Rows expected = rowsOf(run(whole, command));
+    Rows actual = rows();
+    groupCount += expected.size();
+    std::ranges::sort(actual);
+    std::ranges::sort(expected);
+    ASSERT_EQ(actual, expected);
+  }
+  EXPECT_GT(groupCount, 300u);
 }
 
 }  // namespace

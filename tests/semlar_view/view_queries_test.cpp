@@ -137,6 +137,22 @@ TEST_F(ViewQueries, HaveFormulasOfTheDatabaseAndOfTheRepository) {
   EXPECT_EQ(repository.count("PrepareFormula"), 1);
 }
 
+// Though a computed field or a condition on one needs more than what is shown.
+TEST_F(ViewQueries, CountAndCompareWhatTheyShow) {
+  require({u"Customer"});
+  query->put_SelectDistinctRecords(VARIANT_TRUE);
+  query->put_RangeInfo(condition(u"Cost", QESelectIfGreaterThan, Variant(5)).get());
+  EXPECT_EQ(rows(), (Rows{{"Ada"}, {"Bob"}}));
+
+  session->CreateQueryInfo(query.put());
+  require({u"Number"});
+  sort(u"Number");
+  ask(query.get(), &IQEQueryInfo::get_QueryOptions)->put_MaxRecordsToRead(2);
+  EXPECT_EQ(rows(), (Rows{{"1"}, {"2"}}));
+  query->put_RangeInfo(condition(u"Cost", QESelectIfGreaterThan, Variant(15)).get());
+  EXPECT_EQ(rows(), (Rows{{"2"}, {"4"}}));
+}
+
 // What no source can test is tested on the view's rows, with fields that don't show.
 TEST_F(ViewQueries, LoseNoCondition) {
   require({u"Number"});
@@ -172,13 +188,6 @@ TEST_F(ViewQueries, SelectByParameters) {
 }
 
 TEST_F(ViewQueries, SummarizeWhatASourceComputes) {
-  const auto sum = [&](const char16_t* name) {
-    ComPtr<IQESummaryField> summary;
-    session->CreateSummaryField(summary.put());
-    summary->put_SummaryOperation(QESummaryOp_Sum);
-    summary->put_SummarizedField(field(name).get());
-    return summary;
-  };
   require({u"Customer"});
   ask(query.get(), &IQEQueryInfo::get_GroupFields)->Add(field(u"Customer").get());
   sort(u"Customer");

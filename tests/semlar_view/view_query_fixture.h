@@ -63,6 +63,13 @@ struct ViewQueryTest : SemlarViewTest {
   void sort(const char16_t* by) {
     EXPECT_EQ(ask(query.get(), &IQEQueryInfo::get_SortFields)->Add(field(by).get(), VARIANT_TRUE), S_OK);
   }
+  ComPtr<IQESummaryField> sum(const char16_t* name) {
+    ComPtr<IQESummaryField> summary;
+    session->CreateSummaryField(summary.put());
+    summary->put_SummaryOperation(QESummaryOp_Sum);
+    summary->put_SummarizedField(field(name).get());
+    return summary;
+  }
   ComPtr<IQERangeInfoNode> condition(const char16_t* name, QERangeOperatorEnum test, const Variant& value) {
     const auto node = make<CQERangeInfoNode>(session->sessionLink());
     node->put_NodeType(QERange_FieldRangeNode);
