@@ -92,7 +92,8 @@ DriverRows::~DriverRows() { release(); }
 
 // Not with long values, of which many take much memory, and not past the host's buffers.
 bool DriverRows::canReadBlocks() const {
-  return goesForwardOnly_ && !pool_ && clientBuffers_.empty() && std::ranges::none_of(columns_, &Column::mayBeLong) &&
+  return !columns_.empty() && goesForwardOnly_ && !pool_ && clientBuffers_.empty() &&
+         std::ranges::none_of(columns_, &Column::mayBeLong) &&
          dbDll_->hasEntryPoint(&DriverExports::DbReadVariantColumnValue);
 }
 

@@ -99,7 +99,10 @@ struct ViewQueryTest : SemlarViewTest {
       auto& row = rows.emplace_back();
       for (const auto& column : columns)
         row.push_back(toUtf8(VariantToString(ask(column.get(), &IQERowsetColumn::get_Value))));
-      EXPECT_GE(rowset->MoveNext(), S_OK);
+      if (const HRESULT moved = rowset->MoveNext(); FAILED(moved)) {
+        ADD_FAILURE() << std::hex << moved;
+        break;
+      }
     }
     return rows;
   }
