@@ -220,6 +220,30 @@ TEST_F(JoinedQueries, AreSortedWithoutDoublesAndCutAsOne) {
   }
 }
 
+// A source's rows count though only its condition is wanted of them.
+TEST_F(JoinedQueries, ReadRowsOfWhichNothingIsShown) {
+  run(u"INSERT INTO " + tableName(0) + u" (n) VALUES (1), (2)");
+  run(u"INSERT INTO " + tableName(1) + u" (n) VALUES (3), (3), (4)");
+  session->CreateQueryInfo(query.put());
+  sides[0] = 0;
+  sides[1] = 1;
+  ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(field(0, 0).get());
+  ComPtr<IQERangeInfoNode> condition;
+  session->CreateRangeInfoNode(condition.put());
+  condition->put_Field(field(1, 0).get());
+  condition->put_Operator(QESelectIfEqual);
+  condition->put_Value(Variant(3));
+  query->put_RangeInfo(condition.get());
+  ComPtr<IQERowset> rowset;
+  ASSERT_EQ(query->OpenRowset(QEOpenRowset_CreateComposite, rowset.put()), S_OK);
+  int rowCount = 0;
+  while (rowCount < 9 && ask(rowset.get(), &IQERowset::get_EOF, VARIANT_TRUE) == VARIANT_FALSE) {
+    ++rowCount;
+    rowset->MoveNext();
+  }
+  EXPECT_EQ(rowCount, 4);
+}
+
 TEST_F(JoinedQueries, SortAndCutWhatCommandsGive) {
   run(u"INSERT INTO joined0 VALUES (1, 'a', NULL), (3, 'b', NULL), (2, 'c', NULL), (3, 'd', NULL)");
   ComPtr<IQERowset> command;
