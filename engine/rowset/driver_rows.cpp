@@ -409,10 +409,14 @@ void DriverRows::restart(bool toFirst) {
     block_ = {};
     selectRows();
     const DbRangeInfoNode* filter = query_.usesDefinition() ? query_.definition->recordSelection : nullptr;
-    dbDll_->DbUpdateFilter(rowset_.get(), filter);
+    // A table's rows are still those of the parent's former row where the driver can't choose others among all.
+    const DbErr filtered = dbDll_->DbUpdateFilter(rowset_.get(), filter);
+    const bool hasOtherRows = filtered == DbErr_NotImplemented && query_.type == QueryType_UnlinkableTable;
     place_ = toFirst ? beforeFirst : behindLast;
     Owned<DbErrorInfo> error;
-    const DbErr status = dbDll_->DbReadRecord(rowset_.get(), toFirst ? DbRead_First : DbRead_Last, 0, false, &error);
+    const DbErr status =
+        hasOtherRows ? DbErr_CannotGoBack
+                     : dbDll_->DbReadRecord(rowset_.get(), toFirst ? DbRead_First : DbRead_Last, 0, false, &error);
     if (status == DbErr_NoError) return;
     if (status == DbErr_NoMoreRecords) {
       place_ = withoutRows;

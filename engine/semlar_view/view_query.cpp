@@ -137,7 +137,7 @@ class Translator {
   // No condition is lost: what sources can't test is tested on the view's rows.
   void select(IQERangeInfoNode* criteria, int level) {
     const auto type = ask(criteria, &IQERangeInfoNode::get_NodeType, QERange_AndNode);
-    if (type == QERange_UnspecifiedNode && level == 0) return;
+    if (type == QERange_UnspecifiedNode) return;
     if (!usesComputedFields(criteria)) return add(target_.rangeInfo, translateCriteria(criteria));
     if (type == QERange_AndNode) {
       for (const auto& part : childNodesOf(criteria)) select(part.get(), nextTreeLevel(level));

@@ -67,6 +67,8 @@ struct GeneratedViewQueries : ViewQueryTest {
     auto& parts = repository.addTable(
         fileOf(ofParts), u"parts", {{u"id", QEInt32sValue}, {u"title", QEStringValue, 20}, {u"price", QEInt32sValue}});
 
+    // Nor can the source join each of them.
+    parts.properties->values[u"Table_IsLinkable"] = Variant(layout % 3 != 0);
     MemoryView& view = *views.emplace_back(&repository.addView(u"View " + toText(std::int64_t{layout})));
     view.tables = {&orders, &customers, &parts};
     isOuter.push_back({chance(2), chance(2)});

@@ -166,6 +166,8 @@ TEST_F(ViewQueries, LoseNoCondition) {
   EXPECT_EQ(rows(), (Rows{{"4"}}));
   query->put_RangeInfo(join(QERange_OrNode, {first, ofBob}).get());
   EXPECT_EQ(rows(), (Rows{{"1"}, {"3"}, {"4"}}));
+  query->put_RangeInfo(join(QERange_AndNode, {join(QERange_UnspecifiedNode, {}), first}).get());
+  EXPECT_EQ(rows(), (Rows{{"1"}}));
   query->put_RangeInfo(condition(u"Number", QESelectIfEqual, Variant(9)).get());
   EXPECT_TRUE(rows().empty());
 }
