@@ -9,7 +9,6 @@
 #include <cstdlib>
 #include <limits>
 #include <optional>
-#include <pugixml.hpp>
 
 #include "archive/base64.h"
 #include "archive/xml_text.h"
@@ -53,26 +52,19 @@ constexpr TypeName typeNames[] = {
     {byteArray, u"VT_ARRAY_UI1"},
 };
 
+// All names in archives are ASCII.
+bool isNamed(std::string_view text, std::u16string_view name) { return std::ranges::equal(text, name); }
+
 std::u16string_view nameOfType(VARTYPE type) {
   const auto found = std::ranges::find(typeNames, type, &TypeName::type);
   return found == std::end(typeNames) ? std::u16string_view() : found->name;
 }
-std::optional<VARTYPE> typeOfName(std::u16string_view name) {
-  const auto found = std::ranges::find(typeNames, name, &TypeName::name);
+std::optional<VARTYPE> typeOfName(std::string_view name) {
+  const auto found = std::ranges::find_if(typeNames, [&](const TypeName& type) { return isNamed(name, type.name); });
   return found == std::end(typeNames) ? std::nullopt : std::optional(found->type);
 }
 
 [[noreturn]] void fail() { throw QEException(QE_E_INVALID_XML_FORMAT, message::invalidXml); }
-
-std::string_view withoutPrefix(std::string_view name) { return name.substr(name.find(':') + 1); }
-
-bool isElement(const pugi::xml_node& node) { return node.type() == pugi::node_element; }
-
-std::string textOf(const pugi::xml_node& element) {
-  std::string text;
-  for (const pugi::xml_node& node : element) text += node.value();
-  return text;
-}
 
 template <class Number>
 std::optional<Number> parse(std::string_view text) {
@@ -89,25 +81,6 @@ std::optional<double> parseDouble(const std::string& text) {
   const double number = strtod_l(text.c_str(), &end, plain);
   if (text.empty() || end != text.c_str() + text.size()) return std::nullopt;
   return number;
-}
-
-std::uint32_t numberOf(const pugi::xml_attribute& attribute, std::uint32_t otherwise) {
-  return parse<std::uint32_t>(attribute.value()).value_or(otherwise);
-}
-
-std::unique_ptr<pugi::xml_document> parseDocument(ByteSource& source) {
-  MemorySink text;
-  copyAll(source, text);
-  auto document = std::make_unique<pugi::xml_document>();
-  // Values keep their line ends and blanks. Entities other than the five that XML has are left as they stand.
-  constexpr unsigned options =
-      pugi::parse_cdata | pugi::parse_escapes | pugi::parse_ws_pcdata_single | pugi::parse_doctype;
-  const bool isParsed = document->load_buffer(text.bytes.data(), text.bytes.size(), options);
-  const bool hasTypes =
-      std::ranges::any_of(*document, [](const pugi::xml_node& node) { return node.type() == pugi::node_doctype; });
-  if (!isParsed || hasTypes || !document->document_element())
-    throw QEException(QE_E_XML_NOT_LOADED, message::xmlNotLoaded);
-  return document;
 }
 
 Variant toType(std::string_view text, VARTYPE type) {
@@ -191,70 +164,67 @@ void XmlArchiveWriter::writeVariant(std::u16string_view name, const VARIANT& val
 
 // ---- Reading ----
 
-struct XmlArchiveReader::OpenRecord {
-  pugi::xml_node element;
-  pugi::xml_node next;
-};
-
-XmlArchiveReader::XmlArchiveReader(ByteSource& source) : document_(parseDocument(source)) {}
-XmlArchiveReader::~XmlArchiveReader() = default;
-
-pugi::xml_node XmlArchiveReader::nextElement() {
-  if (open_.empty()) return document_->document_element();
-  const pugi::xml_node element = open_.back().next;
-  if (!element) fail();
-  open_.back().next = element.next_sibling();
-  while (open_.back().next && !isElement(open_.back().next)) open_.back().next = open_.back().next.next_sibling();
-  return element;
+// Makes the open record's next child the next element.
+void XmlArchiveReader::findChild() {
+  const XmlElement* element = elements_.next();
+  for (; element && element->depth > depth_ + 1; element = elements_.next()) elements_.take();
+  if (!element || element->depth <= depth_) fail();
 }
 
 RecordHeader XmlArchiveReader::beginRecord() {
-  if (open_.size() == deepestRecord) throw QEException(E_UNEXPECTED);
-  const pugi::xml_node element = nextElement();
-  open_.push_back({element, element.find_child(isElement)});
+  findChild();
+  const XmlElement element = elements_.take();
+  ++depth_;
   RecordHeader header;
-  header.name = fromUtf8(withoutPrefix(element.name()));
-  header.saveId = numberOf(element.attribute("id"), 0);
-  header.version = static_cast<std::uint16_t>(numberOf(element.attribute("schema"), defaultRecordVersion));
+  header.name = fromUtf8(element.name);
+  header.saveId = parse<std::uint32_t>(element.attribute("id")).value_or(0);
+  header.version = static_cast<std::uint16_t>(
+      parse<std::uint32_t>(element.attribute("schema")).value_or(std::uint32_t{defaultRecordVersion}));
   return header;
 }
 
 void XmlArchiveReader::endRecord() {
-  if (open_.empty()) throw QEException(E_UNEXPECTED);
-  open_.pop_back();
+  if (depth_ == 0) throw QEException(E_UNEXPECTED);
+  // The rest is skipped when more is read. Here nothing more will be, and it shows whether the text is whole.
+  if (--depth_ == 0)
+    while (elements_.next()) elements_.take();
 }
 
 std::uint32_t XmlArchiveReader::beginCollection(const PersistTag& expected) {
+  findChild();
+  const std::uint32_t count = elements_.nextWhole()->children;
   RecordReader::beginRecord(expected);
-  return static_cast<std::uint32_t>(std::ranges::count_if(open_.back().element, isElement));
+  return count;
 }
 
-pugi::xml_node XmlArchiveReader::nextValue(std::u16string_view name) {
-  if (open_.empty()) throw QEException(E_UNEXPECTED);
-  const pugi::xml_node element = nextElement();
-  if (withoutPrefix(element.name()) != toUtf8(name)) fail();
+XmlElement XmlArchiveReader::nextValue(std::u16string_view name) {
+  if (depth_ == 0) throw QEException(E_UNEXPECTED);
+  findChild();
+  elements_.nextWhole();
+  XmlElement element = elements_.take();
+  if (!isNamed(element.name, name)) fail();
   return element;
 }
 
-std::u16string XmlArchiveReader::readString(std::u16string_view name) { return fromUtf8(textOf(nextValue(name))); }
+std::u16string XmlArchiveReader::readString(std::u16string_view name) { return fromUtf8(nextValue(name).text); }
 
 template <class Integer>
 Integer XmlArchiveReader::readInteger(std::u16string_view name) {
-  const auto number = parse<Integer>(textOf(nextValue(name)));
+  const auto number = parse<Integer>(nextValue(name).text);
   if (!number) fail();
   return *number;
 }
 
 std::int64_t XmlArchiveReader::readInt64(std::u16string_view name) { return readInteger<std::int64_t>(name); }
 
-double XmlArchiveReader::readDouble(std::u16string_view name) { return toType(textOf(nextValue(name)), VT_R8).dblVal; }
+double XmlArchiveReader::readDouble(std::u16string_view name) { return toType(nextValue(name).text, VT_R8).dblVal; }
 
 bool XmlArchiveReader::readBool(std::u16string_view name) {
-  return toType(textOf(nextValue(name)), VT_BOOL).boolVal != VARIANT_FALSE;
+  return toType(nextValue(name).text, VT_BOOL).boolVal != VARIANT_FALSE;
 }
 
 std::int32_t XmlArchiveReader::readEnum(std::u16string_view name) {
-  const std::string text = textOf(nextValue(name));
+  const std::string text = nextValue(name).text;
   const auto value = enumOfName(fromUtf8(text));
   const auto number = value ? value : parse<std::int32_t>(text);
   if (!number) fail();
@@ -264,9 +234,9 @@ std::int32_t XmlArchiveReader::readEnum(std::u16string_view name) {
 std::vector<std::byte> XmlArchiveReader::readBytes(std::u16string_view name) { return Base64Decode(readString(name)); }
 
 Variant XmlArchiveReader::readVariant(std::u16string_view name, ObjectsById* objects) {
-  const pugi::xml_node element = nextValue(name);
-  const std::string text = textOf(element);
-  const VARTYPE type = typeOfName(fromUtf8(element.attribute("vt").value())).value_or(VT_BSTR);
+  const XmlElement element = nextValue(name);
+  const std::string& text = element.text;
+  const VARTYPE type = typeOfName(element.attribute("vt")).value_or(VT_BSTR);
   switch (type) {
     case VT_EMPTY:
       return {};

@@ -1,14 +1,8 @@
 #pragma once
 
-#include <memory>
-
 #include "archive/record_archive.h"
+#include "archive/xml_elements.h"
 #include "archive/xml_writer.h"
-
-namespace pugi {
-class xml_document;
-class xml_node;
-}  // namespace pugi
 
 // The same records as XML: an element for each record, list and value.
 namespace tv {
@@ -46,8 +40,7 @@ class XmlArchiveWriter final : public RecordWriter {
 
 class XmlArchiveReader final : public RecordReader {
  public:
-  explicit XmlArchiveReader(ByteSource& source);
-  ~XmlArchiveReader() override;
+  explicit XmlArchiveReader(ByteSource& source) : elements_(source) {}
 
   bool isXml() const override { return true; }
   using RecordReader::beginRecord;
@@ -71,15 +64,13 @@ class XmlArchiveReader final : public RecordReader {
   std::int32_t readEnum(std::u16string_view name) override;
 
  private:
-  struct OpenRecord;
-
   template <class Integer>
   Integer readInteger(std::u16string_view name);
-  pugi::xml_node nextElement();
-  pugi::xml_node nextValue(std::u16string_view name);
+  void findChild();
+  XmlElement nextValue(std::u16string_view name);
 
-  const std::unique_ptr<pugi::xml_document> document_;
-  std::vector<OpenRecord> open_;
+  XmlElements elements_;
+  std::size_t depth_ = 0;  // of the innermost open record
 };
 
 }  // namespace tv

@@ -143,6 +143,8 @@ bool SavedRows::readRow() {
     archive.endCollection();
   }
   archive.endRecord();
+  if (!isRow)  // the end of the rows and of the rowset: it shows whether the data is whole
+    for (int i = 0; i < 2; ++i) archive.endRecord();
   return isRow;
 }
 

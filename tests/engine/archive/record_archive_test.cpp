@@ -1,6 +1,7 @@
 #include "archive/record_archive.h"
 
 #include <gtest/gtest.h>
+#include <tvplatform/text.h>
 #include <tvqe/query.h>
 #include <tvqe/results.h>
 
@@ -344,6 +345,47 @@ TEST(XmlArchive, WhatIsReadMustBeNext) {
   EXPECT_EQ(read("<!DOCTYPE Session [<!ENTITY e SYSTEM \"file:///etc/passwd\">]><Session><Name>&e;</Name></Session>",
                  readName),
             QE_E_XML_NOT_LOADED);
+}
+
+// Files may have been through other programs.
+TEST(XmlArchive, ReadsWhatOtherProgramsWrite) {
+  const auto read = [](std::string_view text) {
+    MemorySource source(bytesOf(text));
+    XmlArchiveReader reader(source);
+    reader.beginRecord(tag::session);
+    const std::uint32_t count = reader.beginCollection(tag::connections);
+    reader.endCollection();
+    const std::u16string name = reader.readString(u"Name");
+    reader.endRecord();
+    return toText(std::int64_t{count}) + name;
+  };
+  const std::string text =
+      "<?xml version='1.0'?><!-- a > b --><q:Session id = \"1\" note='/>'>\n"
+      "<Connections><Connection><Connection/></Connection ><!--<Connection/>--><Connection a='>' /></Connections>\n"
+      "<Extra/></q:Session>\n";
+  const auto withName = [&](std::string_view name) {
+    std::string changed = text;
+    return changed.replace(changed.find("<Extra/>"), 8, "<Name>" + std::string(name) + "</Name>");
+  };
+  for (const auto& [name, expected] : std::initializer_list<std::pair<std::string_view, std::u16string_view>>{
+           {"", u"2"},
+           {" a\r\n\x01", u"2 a\r\n\x01"},
+           {"&lt;&#65;&#x20AC;&amp;lt;&other;&", u"2<A\u20AC&lt;&other;&"},
+           {"a<![CDATA[<b>&lt;]]><![CDATA[]]]]>c<?d?>e<!--f-->g", u"2a<b>&lt;]]ceg"}})
+    EXPECT_EQ(read(withName(name)), expected) << name;
+
+  const std::u16string wide = fromUtf8(withName("\u20AC"));
+  std::string swapped = "\xFE\xFF";
+  for (const char16_t character : wide) swapped += {static_cast<char>(character >> 8), static_cast<char>(character)};
+  EXPECT_EQ(read(swapped), u"2\u20AC");
+  EXPECT_EQ(read("\xEF\xBB\xBF" + withName("\u20AC")), u"2\u20AC");
+  std::string western = withName("\x80");
+  western.insert(western.find("?>"), " encoding='windows-1252'");
+  EXPECT_EQ(read(western), u"2\u20AC");
+
+  for (const std::string& damaged : {text + "<Session/>", text.substr(0, text.size() - 3), std::string("no XML"),
+                                     std::string(), "<!DOCTYPE a>" + text, "<?xml encoding='none'?>" + withName("")})
+    EXPECT_NE(resultOf([&] { read(damaged); }), S_OK) << damaged;
 }
 
 // ---- Damaged data ----

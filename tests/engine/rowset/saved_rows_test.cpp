@@ -265,8 +265,8 @@ TEST_F(SavedRowsTest, DamagedDataIsAnErrorWhereItIsMet) {
       return rows;
     };
     EXPECT_EQ(readRows(whole), 50);
-    // The last bytes may be no more than ends of records and lines.
-    for (std::size_t size = 0; size + 60 < whole.size(); size += 1 + whole.size() / 300)
+    // The last bytes may be no more than an end of a line.
+    for (std::size_t size = 0; size + 4 < whole.size(); size += size + 100 > whole.size() ? 1 : 1 + whole.size() / 300)
       EXPECT_EQ(readRows(whole.substr(0, size)), -1) << size;
     std::string damaged = whole;
     for (std::size_t i = 0; i < whole.size(); i += 1 + whole.size() / 1000)
@@ -275,6 +275,22 @@ TEST_F(SavedRowsTest, DamagedDataIsAnErrorWhereItIsMet) {
         readRows(damaged);
         damaged[i] = whole[i];
       }
+  }
+}
+
+TEST_F(SavedRowsTest, OnlyWhatIsNeededIsRead) {
+  MemoryRows::Data data = numbers({});
+  for (int i = 0; i < 10'000; ++i) data.rows.push_back({Variant(i)});
+  for (const QESaveFormatEnum format : {QESaveFormat_Default, xmlFormat}) {
+    const auto stream = make<ByteStream>();
+    const Variant place(static_cast<IUnknown*>(stream.get()));
+    ASSERT_EQ(save(opened(data), place, format), S_OK);
+    stream->position = 0;
+    const auto loaded = load(place, format);
+    EXPECT_EQ(number(loaded.get()), 0);
+    EXPECT_LE(stream->position, 200'000u);
+    EXPECT_GT(stream->bytes.size(), 200'000u);
+    EXPECT_EQ(remainingNumbers(loaded.get()).size(), 10'000u);
   }
 }
 
