@@ -1,8 +1,10 @@
 #pragma once
 
 #include <array>
+#include <bit>
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <span>
 #include <vector>
 
@@ -62,17 +64,24 @@ class LookAheadSource final : public ByteSource {
 };
 
 template <class Integer>
+Integer swapBytes(Integer value) {
+  if constexpr (sizeof value == 8) return static_cast<Integer>(__builtin_bswap64(static_cast<std::uint64_t>(value)));
+  else if constexpr (sizeof value == 4)
+    return static_cast<Integer>(__builtin_bswap32(static_cast<std::uint32_t>(value)));
+  else if constexpr (sizeof value == 2)
+    return static_cast<Integer>(__builtin_bswap16(static_cast<std::uint16_t>(value)));
+  else return value;
+}
+template <class Integer>
 std::array<std::byte, sizeof(Integer)> bigEndian(Integer value) {
-  std::array<std::byte, sizeof(Integer)> bytes;
-  for (std::size_t i = sizeof(Integer); i-- > 0; value = static_cast<Integer>(sizeof(Integer) > 1 ? value >> 8 : 0))
-    bytes[i] = static_cast<std::byte>(value);
-  return bytes;
+  static_assert(std::endian::native == std::endian::little);
+  return std::bit_cast<std::array<std::byte, sizeof(Integer)>>(swapBytes(value));
 }
 template <class Integer>
 Integer fromBigEndian(std::span<const std::byte, sizeof(Integer)> bytes) {
-  std::uint64_t value = 0;
-  for (const std::byte byte : bytes) value = value << 8 | std::to_integer<std::uint64_t>(byte);
-  return static_cast<Integer>(value);
+  Integer value;
+  std::memcpy(&value, bytes.data(), sizeof value);
+  return swapBytes(value);
 }
 
 }  // namespace tv

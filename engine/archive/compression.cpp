@@ -5,6 +5,8 @@
 
 #include <algorithm>
 #include <limits>
+#include <thread>
+#include <utility>
 
 #include "core/errors.h"
 #include "core/messages.h"
@@ -13,6 +15,7 @@ namespace tv {
 namespace {
 
 constexpr std::size_t bufferSize = 65'536;
+constexpr std::size_t pieceSize = 1 << 19;
 constexpr int level = 3;
 
 [[noreturn]] void fail() { throw QEException(QE_E_COMPRESSION, message::compressionFailed); }
@@ -21,32 +24,75 @@ Bytef* zlibBytes(const std::byte* bytes) { return reinterpret_cast<Bytef*>(const
 
 }  // namespace
 
-DeflatingSink::DeflatingSink(ByteSink& inner) : inner_(inner), zlib_(new z_stream{}), output_(bufferSize) {
-  if (deflateInit(zlib_.get(), level) != Z_OK) fail();
+// ---- Compressing ----
+
+// A piece can refer to what stands just before it, and ends at a whole byte: all of them together are one stream.
+DeflatingSink::Piece DeflatingSink::deflate(const Buffer& before, const Buffer& data, bool isLast) {
+  constexpr int withoutHeader = -15, usualMemory = 8;
+  constexpr std::size_t longestReference = 32'768;
+  z_stream zlib{};
+  if (deflateInit2(&zlib, level, Z_DEFLATED, withoutHeader, usualMemory, Z_DEFAULT_STRATEGY) != Z_OK) fail();
+  const std::unique_ptr<z_stream, int (*)(z_stream*)> end(&zlib, deflateEnd);
+  if (before) {
+    const Bytes known = Bytes(*before).last(std::min(before->size(), longestReference));
+    if (deflateSetDictionary(&zlib, zlibBytes(known.data()), static_cast<uInt>(known.size())) != Z_OK) fail();
+  }
+  constexpr std::size_t endOfPiece = 16;
+  Piece piece{.bytes = std::vector<std::byte>(deflateBound(&zlib, data->size()) + endOfPiece),
+              .checksum = static_cast<std::uint32_t>(
+                  adler32(adler32(0, nullptr, 0), zlibBytes(data->data()), static_cast<uInt>(data->size()))),
+              .size = data->size()};
+  zlib.next_in = zlibBytes(data->data());
+  zlib.avail_in = static_cast<uInt>(data->size());
+  zlib.next_out = zlibBytes(piece.bytes.data());
+  zlib.avail_out = static_cast<uInt>(piece.bytes.size());
+  const int result = ::deflate(&zlib, isLast ? Z_FINISH : Z_SYNC_FLUSH);
+  if (result != (isLast ? Z_STREAM_END : Z_OK) || zlib.avail_out == 0) fail();
+  piece.bytes.resize(zlib.total_out);
+  return piece;
 }
 
-DeflatingSink::~DeflatingSink() { deflateEnd(zlib_.get()); }
+void DeflatingSink::write(Bytes data) {
+  while (!data.empty()) {
+    if (data_.size() == pieceSize) startPiece();
+    data_.reserve(pieceSize);
+    const Bytes step = data.first(std::min(data.size(), pieceSize - data_.size()));
+    data_.insert(data_.end(), step.begin(), step.end());
+    data = data.subspan(step.size());
+  }
+}
 
-void DeflatingSink::deflate(Bytes data, bool isLast) {
-  do {
-    const std::size_t count = std::min<std::size_t>(data.size(), std::numeric_limits<uInt>::max());
-    zlib_->next_in = zlibBytes(data.data());
-    zlib_->avail_in = static_cast<uInt>(count);
-    data = data.subspan(count);
-    do {
-      zlib_->next_out = zlibBytes(output_.data());
-      zlib_->avail_out = bufferSize;
-      const int result = ::deflate(zlib_.get(), isLast && data.empty() ? Z_FINISH : Z_NO_FLUSH);
-      if (result != Z_OK && result != Z_STREAM_END && result != Z_BUF_ERROR) fail();
-      inner_.write(Bytes(output_).first(bufferSize - zlib_->avail_out));
-    } while (zlib_->avail_out == 0);
-  } while (!data.empty());
+void DeflatingSink::startPiece() {
+  static const std::size_t atOnce = std::clamp(std::thread::hardware_concurrency(), 1u, 8u);
+  if (pieces_.size() == atOnce) {
+    writePiece(pieces_.front().get());
+    pieces_.pop_front();
+  }
+  const auto data = std::make_shared<const std::vector<std::byte>>(std::exchange(data_, {}));
+  // Without a further thread, it is done when it is asked for.
+  pieces_.push_back(
+      std::async(std::launch::async | std::launch::deferred, deflate, std::exchange(before_, data), data, false));
+}
+
+void DeflatingSink::writePiece(const Piece& piece) {
+  constexpr std::uint16_t header = 0x785E;
+  if (!checksum_) inner_.write(bigEndian(header));
+  checksum_ =
+      checksum_
+          ? static_cast<std::uint32_t>(adler32_combine(*checksum_, piece.checksum, static_cast<z_off_t>(piece.size)))
+          : piece.checksum;
+  inner_.write(piece.bytes);
 }
 
 void DeflatingSink::finish() {
-  deflate({}, true);
+  const Piece last = deflate(before_, std::make_shared<const std::vector<std::byte>>(std::exchange(data_, {})), true);
+  for (; !pieces_.empty(); pieces_.pop_front()) writePiece(pieces_.front().get());
+  writePiece(last);
+  inner_.write(bigEndian(*checksum_));
   inner_.finish();
 }
+
+// ---- Reading it ----
 
 InflatingSource::InflatingSource(ByteSource& inner) : inner_(inner), zlib_(new z_stream{}), input_(bufferSize) {
   if (inflateInit(zlib_.get()) != Z_OK) fail();

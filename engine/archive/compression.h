@@ -1,6 +1,9 @@
 #pragma once
 
+#include <deque>
+#include <future>
 #include <memory>
+#include <optional>
 
 #include "archive/byte_streams.h"
 
@@ -9,19 +12,30 @@ struct z_stream_s;
 // The data as one zlib stream.
 namespace tv {
 
+// Compresses pieces of long data side by side, as many as there are processors.
 class DeflatingSink final : public ByteSink {
  public:
-  explicit DeflatingSink(ByteSink& inner);
-  ~DeflatingSink() override;
-  void write(Bytes data) override { deflate(data, false); }
+  explicit DeflatingSink(ByteSink& inner) : inner_(inner) {}
+  void write(Bytes data) override;
   void finish() override;
 
  private:
-  void deflate(Bytes data, bool isLast);
+  struct Piece {
+    std::vector<std::byte> bytes;
+    std::uint32_t checksum;  // of what was compressed
+    std::size_t size;
+  };
+  using Buffer = std::shared_ptr<const std::vector<std::byte>>;
+
+  static Piece deflate(const Buffer& before, const Buffer& data, bool isLast);
+  void startPiece();
+  void writePiece(const Piece& piece);
 
   ByteSink& inner_;
-  const std::unique_ptr<z_stream_s> zlib_;
-  std::vector<std::byte> output_;
+  std::vector<std::byte> data_;
+  Buffer before_;  // the data in front of it
+  std::deque<std::future<Piece>> pieces_;
+  std::optional<std::uint32_t> checksum_;  // of what was written
 };
 
 class InflatingSource final : public ByteSource {

@@ -271,6 +271,31 @@ std::u16string TslvReader::readOldString() {
   return upToZero(text);
 }
 
+// As readString(), but most texts are short and ASCII: they go straight to where they stay.
+Bstr TslvReader::readText(std::u16string_view name) {
+  constexpr std::size_t lengthSize = sizeof(std::uint32_t);
+  if (!stringsHaveLengths_ || !isAtHand(lengthSize)) return Bstr(readString(name));
+  std::array<std::byte, lengthSize> length;
+  std::copy_n(buffer_.begin() + static_cast<std::ptrdiff_t>(next_), lengthSize, length.begin());
+  applyMask(length, mask_);
+  const std::size_t size = fromBigEndian<std::uint32_t>(length);
+  if (size == 0 || !isAtHand(lengthSize + size)) return Bstr(readString(name));
+  const std::byte* const bytes = buffer_.data() + next_ + lengthSize;
+  const std::size_t count = size - 1;  // without the zero at its end
+  if (bytes[count] != mask_) return Bstr(readString(name));
+  Bstr text = Bstr::take(SysAllocStringLen(nullptr, static_cast<std::uint32_t>(count)));
+  if (!text.get()) throw std::bad_alloc();
+  bool isPlain = true;
+  for (std::size_t i = 0; i < count; ++i) {
+    text.get()[i] = std::to_integer<char16_t>(bytes[i] ^ mask_);
+    isPlain &= static_cast<char16_t>(text.get()[i] - 1) < 0x7F;
+  }
+  if (!isPlain) return Bstr(readString(name));
+  next_ += lengthSize + size;
+  position_ += lengthSize + size;
+  return text;
+}
+
 Variant TslvReader::readVariant(std::u16string_view name, ObjectsById* objects) {
   VARIANT value = {};
   const auto type = read<VARTYPE>();
@@ -305,7 +330,7 @@ Variant TslvReader::readVariant(std::u16string_view name, ObjectsById* objects) 
       value.llVal = read<std::int64_t>();
       break;
     case VT_BSTR:
-      value.bstrVal = Bstr(readString(name)).detach();
+      value.bstrVal = readText(name).detach();
       break;
     case VT_DISPATCH:
     case VT_UNKNOWN: {

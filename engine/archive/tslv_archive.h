@@ -9,6 +9,12 @@
 // masked with the tags of the records that they stand in.
 namespace tv {
 
+// One for each byte of the integer.
+template <class Integer>
+Integer masks(std::byte mask) {
+  return static_cast<Integer>(0x0101'0101'0101'0101 * std::to_integer<std::uint64_t>(mask));
+}
+
 class TslvWriter final : public RecordWriter {
  public:
   explicit TslvWriter(Spool& target) : target_(target) {}
@@ -48,9 +54,10 @@ class TslvWriter final : public RecordWriter {
   void flush();
   template <class Integer>
   void write(Integer value) {
-    const auto bytes = bigEndian(value);
+    const auto bytes = bigEndian(static_cast<Integer>(value ^ masks<Integer>(mask_)));
     if (bufferSize - used_ < bytes.size()) flush();
-    for (const std::byte byte : bytes) buffer_[used_++] = byte ^ mask_;
+    std::memcpy(buffer_.get() + used_, bytes.data(), bytes.size());
+    used_ += bytes.size();
     if (records_.empty()) flush();
   }
 
@@ -100,6 +107,7 @@ class TslvReader final : public RecordReader {
   void readInto(std::span<std::byte> bytes);
   std::vector<std::byte> readBlock(std::uint64_t size);
   std::u16string readOldString();
+  Bstr readText(std::u16string_view name);
   template <class Integer>
   Integer take() {
     std::array<std::byte, sizeof(Integer)> bytes;
@@ -108,9 +116,20 @@ class TslvReader final : public RecordReader {
   }
   template <class Integer>
   Integer read() {
-    std::array<std::byte, sizeof(Integer)> bytes;
+    constexpr std::size_t size = sizeof(Integer);
+    if (isAtHand(size)) {  // as nearly always
+      const auto masked = fromBigEndian<Integer>(std::span<const std::byte, size>(buffer_.data() + next_, size));
+      next_ += size;
+      position_ += size;
+      return masked ^ masks<Integer>(mask_);
+    }
+    std::array<std::byte, size> bytes;
     readInto(bytes);
     return fromBigEndian<Integer>(bytes);
+  }
+  // In the innermost record and in the buffer.
+  bool isAtHand(std::size_t size) const {
+    return size <= filled_ - next_ && !records_.empty() && position_ + size <= records_.back().end;
   }
 
   ByteSource& source_;

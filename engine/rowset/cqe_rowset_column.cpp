@@ -21,7 +21,7 @@ HRESULT CQERowsetColumn::get_Value(VARIANT* value) {
   if (!value) return report(E_POINTER);
   *value = {};
   return method([&] {
-    *value = Variant(this->value()).detach();
+    ThrowIfFailed(VariantCopy(value, &this->value()));
     fire(&_IQERowsetColumnEvents::FetchValue, &field_, value);
   });
 }

@@ -3,7 +3,6 @@
 #include <tvqe/results.h>
 
 #include "core/messages.h"
-#include "core/value_types.h"
 #include "core/variants.h"
 #include "rowset/cqe_rowset.h"
 #include "rowset/cqe_rowset_columns.h"
@@ -40,8 +39,11 @@ void writeRows(CQERowset& rowset, const CQERowsetColumns& columns, std::int32_t 
   for (std::int32_t count = 0; rowset.isOnRow() && (maximumRows <= 0 || count < maximumRows); ++count) {
     archive.beginRecord(tag::row);
     archive.beginCollection(tag::columnValues, static_cast<std::uint32_t>(columns.size()));
-    for (std::size_t i = 0; i < columns.size(); ++i)
-      archive.writeVariant(u"ColumnValue", columns.column(i).valueForHosts());
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      CQERowsetColumn& column = columns.column(i);
+      const Variant* const atHand = column.valueAtHand();
+      archive.writeVariant(u"ColumnValue", atHand ? *atHand : column.valueForHosts());
+    }
     archive.endCollection();
     archive.endRecord();
     rowset.move(QEMoveNext);
@@ -70,8 +72,7 @@ SavedRows::SavedRows(const VARIANT& data, QESaveFormatEnum format)
   if (stream_ && SUCCEEDED(stream_->Seek(0, fromHere, &position))) streamStart_ = position;
   open();
   description_ = readDescription();
-  for (const FieldDescription& field : description_.fields) types_.push_back(ValueTypeToVarType(field.type));
-  values_.resize(types_.size());
+  values_.resize(description_.fields.size());
 }
 
 void SavedRows::open() {
@@ -136,10 +137,7 @@ bool SavedRows::readRow() {
   if (!isRow && !header.matches(tag::rowsetDataEnd)) throw QEException(QE_E_INVALID_XML_FORMAT, message::invalidXml);
   if (isRow) {
     const std::size_t count = archive.beginCollection(tag::columnValues);
-    for (std::size_t i = 0; i < std::min(count, values_.size()); ++i) {
-      values_[i] = archive.readVariant(u"ColumnValue");
-      ConvertToFieldType(values_[i], types_[i]);
-    }
+    for (std::size_t i = 0; i < std::min(count, values_.size()); ++i) values_[i] = archive.readVariant(u"ColumnValue");
     archive.endCollection();
   }
   archive.endRecord();

@@ -52,8 +52,7 @@ class SavedRows final : public RowSource {
   std::optional<LoadedArchive> archive_;
   Place place_ = Place::BeforeRows;
   Description description_;
-  std::vector<VARTYPE> types_;
-  std::vector<Variant> values_;  // of the current row, as hosts get them
+  std::vector<Variant> values_;  // of the current row
 };
 
 }  // namespace tv

@@ -67,10 +67,11 @@ class SavedRowsOfSources : public HostConnection {
   }
 
   void makeRows(const std::u16string& table) {
-    makeTable(table, u"id INTEGER, small SMALLINT, large BIGINT, f DOUBLE PRECISION, money DECIMAL(18,4), t VARCHAR(20), "
-                     u"\u00e9t\u00e9 DATE, clock TIME, stamp " +
-                         std::u16string(isMariaDb() ? u"DATETIME(3)" : u"TIMESTAMP") + u", yes BOOLEAN, memo " +
-                         (isMariaDb() ? u"LONGTEXT" : u"TEXT") + u", content " + blobType());
+    makeTable(table,
+              u"id INTEGER, small SMALLINT, large BIGINT, f DOUBLE PRECISION, money DECIMAL(18,4), t VARCHAR(20), "
+              u"\u00e9t\u00e9 DATE, clock TIME, stamp " +
+                  std::u16string(isMariaDb() ? u"DATETIME(3)" : u"TIMESTAMP") + u", yes BOOLEAN, memo " +
+                  (isMariaDb() ? u"LONGTEXT" : u"TEXT") + u", content " + blobType());
     std::u16string bytes;
     for (int i = 0; i < 500'000; ++i) bytes += u"00fe0a3c";
     run(u"INSERT INTO " + table +
