@@ -297,7 +297,7 @@ Bstr TslvReader::readText(std::u16string_view name) {
 }
 
 Variant TslvReader::readVariant(std::u16string_view name, ObjectsById* objects) {
-  VARIANT value = {};
+  Variant value;
   const auto type = read<VARTYPE>();
   switch (type) {
     case VT_EMPTY:
@@ -335,7 +335,8 @@ Variant TslvReader::readVariant(std::u16string_view name, ObjectsById* objects) 
     case VT_DISPATCH:
     case VT_UNKNOWN: {
       const auto id = read<std::uint32_t>();
-      return id != 0 && objects ? objectValue(type, objects->objectForId(id)) : objectValue(type, nullptr);
+      value = objectValue(type, id != 0 && objects ? objects->objectForId(id) : nullptr);
+      break;
     }
     case VT_DECIMAL: {
       DECIMAL decimal = {};
@@ -344,17 +345,19 @@ Variant TslvReader::readVariant(std::u16string_view name, ObjectsById* objects) 
       if (decimal.scale > largestDecimalScale) throw QEException(E_UNEXPECTED);
       decimal.Hi32 = read<std::uint32_t>();
       decimal.Lo64 = read<std::uint64_t>();
-      return Variant(decimal);
+      value = Variant(decimal);
+      break;
     }
     case byteArray: {
       const std::vector<std::byte> bytes = readBytes(name);
-      return BytesToVariant({reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()});
+      value = BytesToVariant({reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()});
+      break;
     }
     default:
       throw QEException(E_UNEXPECTED);
   }
   value.vt = type;
-  return Variant::take(value);
+  return value;
 }
 
 }  // namespace tv

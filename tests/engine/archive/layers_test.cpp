@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <tvqe/results.h>
+#include <zlib.h>
 
 #include <random>
 
@@ -34,7 +35,7 @@ HRESULT resultOf(auto call) {
 
 TEST(ArchiveLayers, EachCombinationIsReadBackWithoutBeingTold) {
   const TemporaryDirectory directory;
-  for (const std::size_t size : {0, 1, 16, 64'511, 64'512, 65'537, 200'000}) {
+  for (const std::size_t size : {0, 1, 16, 64'511, 64'512, 65'537, 200'000, 1'200'000}) {
     const std::vector<std::byte> data = randomBytes(size);
     for (int combination = 0; combination < 8; ++combination) {
       const SaveLayers layers{(combination & 1) != 0, (combination & 2) != 0, (combination & 4) != 0};
@@ -81,6 +82,27 @@ TEST(ArchiveLayers, HaveTheBytesThatStoredFilesHave) {
   EXPECT_EQ(Base64Encode(bytesOf("abc")), u"YWJj");
   EXPECT_EQ(Base64Encode(bytesOf("\xFF")), u"/w==");
   EXPECT_EQ(Base64Decode(u"YWI="), bytesOf("ab"));
+}
+
+// What is compressed in several pieces is one stream for everyone, and no larger than it would be in one piece.
+TEST(ArchiveLayers, LongDataIsOneCompressedStream) {
+  const std::vector<std::byte> part = randomBytes(30'000);
+  std::vector<std::byte> data;
+  while (data.size() < 20'000'000) data.insert(data.end(), part.begin(), part.end());
+  MemorySink sink;
+  DeflatingSink deflating(sink);
+  deflating.write(data);
+  deflating.finish();
+  std::vector<std::byte> back(data.size());
+  uLongf size = back.size();
+  ASSERT_EQ(uncompress(reinterpret_cast<Bytef*>(back.data()), &size, reinterpret_cast<const Bytef*>(sink.bytes.data()),
+                       sink.bytes.size()),
+            Z_OK);
+  EXPECT_TRUE(back == data);
+  std::vector<Bytef> alone(compressBound(data.size()));
+  uLongf sizeAlone = alone.size();
+  compress2(alone.data(), &sizeAlone, reinterpret_cast<const Bytef*>(data.data()), data.size(), 3);
+  EXPECT_LE(sink.bytes.size(), sizeAlone + sizeAlone / 20);
 }
 
 TEST(ArchiveLayers, LaterSectionsOfAHeaderAreSkipped) {

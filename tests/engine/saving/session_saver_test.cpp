@@ -218,6 +218,7 @@ TEST_F(SessionSaver, EndsWithObjectsThatReferToThemselves) {
   ask(node.get(), &IQERangeInfoNode::get_ChildNodes)->Add(node.get());
   info->put_RangeInfo(node.get());
   EXPECT_EQ(save(info), E_UNEXPECTED);
+  ask(node.get(), &IQERangeInfoNode::get_ChildNodes)->Remove(Variant(1));
   info->put_RangeInfo(nullptr);
 
   ComPtr<IQEParameter> parameter;
