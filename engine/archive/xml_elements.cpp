@@ -92,7 +92,7 @@ bool XmlElements::fill() {
   position_ = 0;
   const std::size_t size = text_.size();
   text_.resize(size + stepSize);
-  text_.resize(size + source_.read(std::as_writable_bytes(std::span(text_).subspan(size))));
+  text_.resize(size + readFully(source_, std::as_writable_bytes(std::span(text_).subspan(size))));
   return text_.size() > size;
 }
 
