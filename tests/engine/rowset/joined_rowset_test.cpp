@@ -158,7 +158,7 @@ TEST_F(JoinedRowset, FailureOfAChildIsNoEndOfItsRows) {
     for (int failing = 1; failing <= 13; ++failing) {
       auto parentData = rowsNamed({{1, u"p1"}, {2, u"p2"}, {3, u"p3"}});
       auto childData = rowsNamed({{1, u"c1"}, {2, u"c2"}, {3, u"c3"}});
-      childData.whileMoving = [&](RowSourceListener&) {
+      childData.whileMoving = [&](RowSourceListener*) {
         if (childData.moves == failing) throw QEException(E_FAIL);
       };
       const auto parent = rowsetOf(parentData);
@@ -178,7 +178,7 @@ TEST_F(JoinedRowset, ShowsNoRowsThatDontGoTogetherAfterAFailure) {
   auto parentData = rowsNamed({{1, u"p1"}, {2, u"p2"}, {3, u"p3"}});
   auto aData = rowsNamed({{1, u"a1"}, {2, u"a2"}, {2, u"a2 too"}, {3, u"a3"}});
   auto bData = rowsNamed({{1, u"b1"}, {2, u"b2"}, {3, u"b3"}});
-  bData.whileMoving = [&](RowSourceListener&) {
+  bData.whileMoving = [&](RowSourceListener*) {
     if (bData.moves == 6) throw QEException(E_FAIL);  // between b1 and b2, for p2
   };
   const auto parent = rowsetOf(parentData);

@@ -154,7 +154,7 @@ TEST_F(ManyKeys, AreFoundAmongAllRowsWithoutTheSource) {
 TEST_F(KeyedRowsTest, FailureWhileAllIsFetchedLeavesTheLookUps) {
   open(QEInt32sValue, {Variant(1), Variant(2)}, {Variant(1), Variant(2)});
   childData.isCaseSensitive = true;
-  childData.whileMoving = [&](RowSourceListener&) {
+  childData.whileMoving = [&](RowSourceListener*) {
     if (childData.moves == 2) throw QEException(E_FAIL);
   };
   attachKeyedRows({.patience = onlyFetching});

@@ -22,7 +22,7 @@ class MemoryRows final : public RowSource, private RowValues {
     std::optional<bool> isCaseSensitive{};                  // how it tests links itself, if it does
     int pendingStates = 0;                                  // so many questions are answered by Opening
     std::optional<QEException> openFailure{};               // after them
-    std::function<void(RowSourceListener&)> whileMoving{};  // as a driver that lets the host go on
+    std::function<void(RowSourceListener*)> whileMoving{};  // as a driver that lets the host go on
 
     int reads = 0;  // of values
     int moves = 0;
@@ -69,7 +69,7 @@ class MemoryRows final : public RowSource, private RowValues {
 
   Landing move(RowMove move) override {
     ++data_.moves;
-    if (data_.whileMoving) data_.whileMoving(*listener_);
+    if (data_.whileMoving) data_.whileMoving(listener_);
     if (data_.pendingStates > 0) {
       isOpening_ = true;
       return Landing::Pending;

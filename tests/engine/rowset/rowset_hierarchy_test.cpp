@@ -91,7 +91,7 @@ TEST_F(RowsetHierarchy, HostMayLetGoOfAParentWhoseValueIsRead) {
   auto parent = rowsetOf(parentData);
   const auto child = rowsetOf(childData);
   parent->AttachChildRowset(child.get(), link(field(parent.get()), QEEqualLink, field(child.get())).get());
-  parentData.whileMoving = [&](RowSourceListener&) { parent.reset(); };
+  parentData.whileMoving = [&](RowSourceListener*) { parent.reset(); };
   EXPECT_EQ(all(child.get()), Values{2});
 }
 
@@ -191,7 +191,7 @@ TEST_F(RowsetHierarchy, ParentThatMovesInItsChildsMoveStartsTheChildAnew) {
   const auto child = rowsetOf(childData);
   parent->AttachChildRowset(child.get(), link(field(parent.get()), QEEqualLink, field(child.get())).get());
   parent->MoveFirst();
-  childData.whileMoving = [&](RowSourceListener&) {
+  childData.whileMoving = [&](RowSourceListener*) {
     childData.whileMoving = nullptr;
     parent->MoveNext();
   };

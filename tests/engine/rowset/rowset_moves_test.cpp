@@ -122,7 +122,7 @@ TEST_F(RowsetMoves, CallsInTheMiddleOfAMoveAreRefused) {
 
   results.clear();
   sink->onEvent = nullptr;
-  data.whileMoving = [&](RowSourceListener&) { interfere(); };
+  data.whileMoving = [&](RowSourceListener*) { interfere(); };
   EXPECT_EQ(rowset->MoveNext(), S_OK);
   EXPECT_EQ(results, std::vector<HRESULT>(6, QE_E_BUSY));
   data.whileMoving = nullptr;
@@ -141,7 +141,7 @@ TEST_F(RowsetMoves, SinksMayAskWhileTheSourceTells) {
   const auto rowset = rowsetOf(data);
   const auto sink = listenTo(rowset.get());
   rowset->MoveFirst();
-  data.whileMoving = [](RowSourceListener& listener) { listener.willClose(); };
+  data.whileMoving = [](RowSourceListener* listener) { listener->willClose(); };
   sink->onEvent = [&](const std::string& event) {
     if (event != "WillClose") return;
     std::int32_t count = 0;

@@ -215,11 +215,13 @@ TEST_F(SessionSaver, EndsWithObjectsThatReferToThemselves) {
   ComPtr<IQERangeInfoNode> node;
   session->CreateRangeInfoNode(node.put());
   node->put_NodeType(QERange_AndNode);
-  ask(node.get(), &IQERangeInfoNode::get_ChildNodes)->Add(node.get());
+  const auto children = ask(node.get(), &IQERangeInfoNode::get_ChildNodes);
+  children->Add(node.get());
   info->put_RangeInfo(node.get());
   EXPECT_EQ(save(info), E_UNEXPECTED);
   ask(node.get(), &IQERangeInfoNode::get_ChildNodes)->Remove(Variant(1));
   info->put_RangeInfo(nullptr);
+  children->Remove(Variant(0));  // it would never be freed
 
   ComPtr<IQEParameter> parameter;
   connection->MakeConnectionParameter(Bstr(u"P").get(), nullptr, QEInputParameter, QEUnknownValue, 0, 0, VARIANT_TRUE,
