@@ -6,18 +6,6 @@
 
 namespace tv {
 
-struct LikeWildcards {
-  char16_t single;
-  char16_t any;
-  char16_t escape;  // makes the character behind it an ordinary one
-};
-inline constexpr LikeWildcards sqlWildcards{u'_', u'%', u'\\'};
-
-// Whether the whole text matches. A run of any characters that does not end the pattern only
-// matches while text is left: "a%%" needs two characters.
-bool MatchLikePattern(std::u16string_view text, std::u16string_view pattern, bool isCaseSensitive,
-                      const LikeWildcards& wildcards);
-
 // Puts the arguments in place of %1, %2 and so on.
 void SubstituteMessageArguments(std::u16string& text, std::span<const std::u16string> arguments);
 

@@ -3,7 +3,6 @@
 #include "criteria/cqe_link.h"
 #include "criteria/cqe_link_node.h"
 #include "criteria/cqe_range_info_node.h"
-#include "criteria/cqe_top_n_info.h"
 #include "session/cqe_session.h"
 
 namespace tv {
@@ -22,10 +21,6 @@ HRESULT CQESession::CreateLinkNode(IQELinkNode** node) {
 
 HRESULT CQESession::CreateLink(IQELink** link) {
   return answer(link, [&] { return make<CQELink>(SessionLink::counted(this)); });
-}
-
-HRESULT CQESession::CreateTopNInfo(IQETopNInfo** info) {
-  return answer(info, [&] { return make<CQETopNInfo>(SessionLink::counted(this)); });
 }
 
 }  // namespace tv

@@ -2,8 +2,8 @@
 
 #include <iterator>
 
+#include "core/like_pattern.h"
 #include "core/logging.h"
-#include "core/texts.h"
 
 namespace tv {
 

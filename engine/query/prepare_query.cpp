@@ -4,9 +4,9 @@
 #include <numeric>
 #include <unordered_map>
 
-#include "criteria/cqe_top_n_info.h"
 #include "criteria/driver_range_info.h"
 #include "criteria/join_trees.h"
+#include "query/cqe_top_n_info.h"
 #include "query/query_walks.h"
 #include "session/tables/cqe_table.h"
 

@@ -9,7 +9,7 @@
 
 #include "core/cqe_properties.h"
 #include "core/getters.h"
-#include "core/password_names.h"
+#include "session/password_names.h"
 
 namespace tv {
 namespace {

@@ -3,7 +3,7 @@
 #include "criteria/cqe_link_node.h"
 #include "criteria/cqe_range_info_node.h"
 #include "criteria/cqe_sort_field.h"
-#include "criteria/cqe_top_n_info.h"
+#include "query/cqe_top_n_info.h"
 #include "saving/saved_record.h"
 #include "session/cqe_session.h"
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "core/connection_string.h"
-#include "core/password_names.h"
 #include "core/variants.h"
+#include "session/password_names.h"
 
 namespace tv {
 namespace {

@@ -1,10 +1,10 @@
 #include "semlar_view/data_connections.h"
 
-#include "core/password_names.h"
 #include "semlar_view/data_tables.h"
 #include "semlar_view/semlar_view_source.h"
 #include "session/connection_description.h"
 #include "session/cqe_session.h"
+#include "session/password_names.h"
 
 namespace tv {
 

@@ -2,9 +2,9 @@
 
 #include <tvqe/results.h>
 
-#include "core/password_names.h"
 #include "core/report_objects.h"
 #include "session/cqe_session.h"
+#include "session/password_names.h"
 #include "session/stored_password.h"
 
 namespace tv {

@@ -2,11 +2,11 @@
 
 #include <tvplatform/files.h>
 
-#include "core/password_names.h"
 #include "core/running_call.h"
 #include "session/capabilities.h"
 #include "session/cqe_session.h"
 #include "session/driver_source.h"
+#include "session/password_names.h"
 
 namespace tv {
 

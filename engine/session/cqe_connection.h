@@ -88,7 +88,6 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, Persistent, E
   HRESULT CreateExpressionField(BSTR text, BSTR name, QEValueTypeEnum type, std::int32_t size, std::int32_t attributes,
                                 std::int32_t precision, IQEExpressionField** field) override;
   HRESULT get_ExpressionFields(IQEFields** fields) override;
-  HRESULT GetForeignKeyInfo(VARIANT primaryKeyTable, VARIANT foreignKeyTable, IQEForeignKeyInfoItems** keys) override;
 
   // ---- The connections that it is made of ----
   HRESULT get_ChildConnections(IQEConnections** connections) override;
@@ -97,6 +96,7 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, Persistent, E
   HRESULT OpenUsedChildren(IQEConnections* used, QEOpenConnectionOptionEnum options) override;
 
   // Defined in catalogue/.
+  HRESULT GetForeignKeyInfo(VARIANT primaryKeyTable, VARIANT foreignKeyTable, IQEForeignKeyInfoItems** keys) override;
   HRESULT get_ServerFunctionCategories(VARIANT_BOOL includeAggregates, VARIANT_BOOL includeServerFunctions,
                                        IQEServerFunctionCategories** categories) override;
 

@@ -7,13 +7,10 @@
 #include "core/messages.h"
 #include "session/cqe_connection.h"
 #include "session/tables/cqe_expression_field.h"
-#include "session/tables/cqe_foreign_key_info.h"
 #include "session/tables/cqe_table.h"
 #include "session/tables/cqe_tables.h"
 
 namespace tv {
-
-// ---- Expressions ----
 
 HRESULT CQEConnection::CreateExpressionField(BSTR text, BSTR name, QEValueTypeEnum type, std::int32_t size,
                                              std::int32_t attributes, std::int32_t precision,
@@ -55,33 +52,6 @@ HRESULT CQEConnection::get_ExpressionFields(IQEFields** fields) {
   return answer(fields, [&] {
     const auto list = make<CQEFields>(sessionLink(), readOnlyCollection);
     for (CQEExpressionField* field : expressionFields_) list->addObject(field);
-    return list;
-  });
-}
-
-// ---- Foreign keys ----
-
-// A host gives a table or the name of one; anything else stands for none.
-std::optional<Owned<DbTableInfo>> CQEConnection::recordOfTable(const VARIANT& table) {
-  ComPtr<IQETable> found;
-  if (VariantIsInterface(table)) found = query<IQETable>(VariantGetInterface(table));
-  else if (VariantIsString(table)) found = tables().findKnown(VariantGetString(table));
-  else return std::nullopt;
-  if (!found) throw QEException(E_INVALIDARG);
-  return TableToDbTableInfo(found.get());
-}
-
-HRESULT CQEConnection::GetForeignKeyInfo(VARIANT primaryKeyTable, VARIANT foreignKeyTable,
-                                         IQEForeignKeyInfoItems** items) {
-  return answer(items, [&] {
-    if (!isOpenNow()) throw QEException(QE_E_CONNECTION_CLOSED, message::connectionIsClosed);
-    const auto primaryKeyRecord = recordOfTable(primaryKeyTable);
-    const auto foreignKeyRecord = recordOfTable(foreignKeyTable);
-    const auto keys = source_->fetchForeignKeys(primaryKeyRecord ? primaryKeyRecord->get() : nullptr,
-                                                foreignKeyRecord ? foreignKeyRecord->get() : nullptr);
-
-    const auto list = make<CQEForeignKeyInfoItems>(sessionLink(), readOnlyCollection);
-    for (const auto& key : keys) list->addObject(make<CQEForeignKeyInfo>(sessionLink(), tables(), *key).get());
     return list;
   });
 }

@@ -64,7 +64,8 @@ class DriverSource final : public DataSource {
   HRESULT fail(DbErr status, const Owned<DbErrorInfo>& error) const;
   void require(DbErr status, const Owned<DbErrorInfo>& error) const { ThrowIfFailed(fail(status, error)); }
 
-  // ---- The driver ----
+  // ---- The driver, chosen in driver_source_choice.cpp ----
+  static constexpr std::uint32_t databaseDllProperty = 184;
   void bind(std::u16string_view name);
   // Finds the driver that the logon properties ask for, when none is bound.
   void find();

@@ -1,6 +1,6 @@
 #include "criteria/cqe_sort_fields.h"
-#include "criteria/cqe_top_n_info.h"
 #include "engine/session/tables/tables_fixture.h"
+#include "query/cqe_top_n_info.h"
 
 namespace tv {
 namespace {

@@ -1,9 +1,9 @@
 #include "core/cqe_properties.h"
 #include "criteria/cqe_link.h"
 #include "criteria/cqe_sort_fields.h"
-#include "criteria/cqe_top_n_info.h"
 #include "engine/rowset/rowset_reading.h"
 #include "engine/session/tables/tables_fixture.h"
+#include "query/cqe_top_n_info.h"
 #include "session/tables/cqe_parameter_values.h"
 
 namespace tv {

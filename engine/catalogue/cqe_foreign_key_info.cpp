@@ -1,4 +1,4 @@
-#include "session/tables/cqe_foreign_key_info.h"
+#include "catalogue/cqe_foreign_key_info.h"
 
 namespace tv {
 

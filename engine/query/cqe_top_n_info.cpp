@@ -1,4 +1,4 @@
-#include "criteria/cqe_top_n_info.h"
+#include "query/cqe_top_n_info.h"
 
 #include "core/getters.h"
 
