@@ -83,7 +83,8 @@ Column::Column(Statement& statement, SQLUSMALLINT ordinal, std::uint32_t wantedT
 
   const Source& source = statement.source();
   const auto plain = std::ranges::find(bufferTypes, valueType_, &BufferType::valueType);
-  if (plain != std::end(bufferTypes) && !source.hasLooseTypes()) {
+  const bool needsText = source.hasLooseTypes() || (source.inventsDates() && valueType_ == QEDateValue);
+  if (plain != std::end(bufferTypes) && !needsText) {
     bufferType_ = plain->type;
     width_ = longest_ = plain->width;
     isVariable_ = false;

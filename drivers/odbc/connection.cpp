@@ -83,7 +83,25 @@ std::optional<Owned<DbTableInfo>> Connection::fetchTableInfo(std::u16string_view
 std::vector<Owned<DbFieldInfo>> Connection::fetchTableFields(const DbTableInfo& table,
                                                              std::span<DbParameterInfo* const>, DbValue* const*) {
   auto fields = catalogue_->fields(table);
-  return fields.empty() ? describeResult(table) : std::move(fields);
+  if (fields.empty()) return describeResult(table);
+  if (source_->hasLooseTypes()) addGeneratedFields(table, fields);
+  return fields;
+}
+
+// SQLite's driver doesn't list columns that are computed from others.
+void Connection::addGeneratedFields(const DbTableInfo& table, std::vector<Owned<DbFieldInfo>>& fields) {
+  const auto lock = source_->lock();
+  const std::shared_ptr<Statement> statement = startStatement();
+  statement->prepare(u"SELECT * FROM " + quoteTable(dialect_, table));
+  statement->describe();
+  std::size_t position = 0;
+  for (auto& field : Rowset(statement, {}).fetchRowsetFields()) {
+    const bool isListed = std::ranges::any_of(fields, [&](const Owned<DbFieldInfo>& listed) {
+      return equalNoCase(textOf(listed->name), textOf(field->name));
+    });
+    if (!isListed) fields.insert(fields.begin() + std::min(position, fields.size()), std::move(field));
+    ++position;
+  }
 }
 
 // Many sources list no columns for what a procedure gives, but know them of a prepared call.
@@ -187,6 +205,10 @@ void Connection::run(Statement& statement, const SqlStatement& sql, const Driver
     parameters.emplace_back(*source_, *value, isCall ? query.definition->parameters[index] : nullptr);
     parameters.back().bind(statement, static_cast<SQLUSMALLINT>(index + 1));
   }
+  SQLSMALLINT count = 0;
+  statement.call(SQLNumParams, &count);
+  if (std::cmp_greater(count, parameters.size()))  // PostgreSQL's driver may run it all the same
+    throw DriverError(queryFailed, u"The command has a parameter without a value. Give each of them one.");
   statement.execute();
   statement.call(SQLFreeStmt, SQLUSMALLINT{SQL_RESET_PARAMS});
   for (std::size_t i = 0; query.parameterOutput && i < parameters.size(); ++i) {

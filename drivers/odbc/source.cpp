@@ -37,7 +37,9 @@ Source::Source(std::u16string_view connectionString)
   connect(connectionString);
   isOpen_ = true;
   givesUtf8_ = !isWide_ || givesUtf8InAnyLocale();
-  hasLooseTypes_ = text(SQL_DBMS_NAME) == u"SQLite";
+  const std::u16string name = text(SQL_DBMS_NAME);
+  hasLooseTypes_ = name == u"SQLite";
+  inventsDates_ = name == u"PostgreSQL";
   endsPendingRows_ = number(SQL_MAX_CONCURRENT_ACTIVITIES) == 1 ||
                      number(SQL_CURSOR_ROLLBACK_BEHAVIOR, SQL_CB_PRESERVE) != SQL_CB_PRESERVE;
 }

@@ -48,6 +48,8 @@ class Source {
   // SQLite keeps values of any type in any column. Its driver gives null for what isn't of the declared
   // type, and shortens what doesn't fit, unless it is asked for texts.
   bool hasLooseTypes() const { return hasLooseTypes_; }
+  // PostgreSQL's driver gives today for a date that it can't express, such as infinity, unless it is asked for texts.
+  bool inventsDates() const { return inventsDates_; }
 
   // What the source says of itself: empty, or `otherwise`, when it doesn't.
   std::u16string text(SQLUSMALLINT information) const;
@@ -84,6 +86,7 @@ class Source {
   bool isWide_ = true;
   bool givesUtf8_ = false;
   bool hasLooseTypes_ = false;
+  bool inventsDates_ = false;
   bool endsPendingRows_ = false;
   mutable std::recursive_mutex calls_;
   std::set<Statement*> statements_;

@@ -38,13 +38,16 @@ SQLRETURN Statement::check(SQLRETURN result) {
   if (SQL_SUCCEEDED(result) || result == SQL_NO_DATA) return result;
   if (isCanceled()) throw DriverError(canceled, u"The query was canceled.");
   if (!handle_.get()) throw DriverError(DbErr_InvalidArgument, u"The connection is closed.");
-  throw error();
+  const DriverError failure = error();
+  if (!failedWith("08")) throw failure;
+  throw DriverError(failure.status(), u"The connection to the data source is lost. Close it and open it again.",
+                    failure.texts());
 }
 
-bool Statement::wasNotUnderstood() const {
-  SQLCHAR state[6] = {};
+bool Statement::failedWith(std::string_view stateClass) const {
+  char state[6] = {};
   SQLGetDiagField(SQL_HANDLE_STMT, handle_.get(), 1, SQL_DIAG_SQLSTATE, state, sizeof state, nullptr);
-  return state[0] == '4' && state[1] == '2';
+  return std::string_view(state).starts_with(stateClass);
 }
 
 void Statement::setAttribute(SQLINTEGER attribute, SQLULEN value) {

@@ -59,7 +59,7 @@ class Statement {
   DriverError error() const { return lastError(SQL_HANDLE_STMT, handle_.get(), source_->isWide(), queryFailed); }
 
   // Whether it failed since the source doesn't understand the command, and so did nothing.
-  bool wasNotUnderstood() const;
+  bool wasNotUnderstood() const { return failedWith("42"); }
 
   void prepare(std::u16string_view text) { callWithTexts(SQLPrepareW, SQLPrepare, text); }
   // Goes to the first result with columns, if there is one.
@@ -86,6 +86,8 @@ class Statement {
 
  private:
   friend class Source;
+
+  bool failedWith(std::string_view stateClass) const;
 
   using Text = std::optional<std::u16string_view>;
 

@@ -66,7 +66,10 @@ class Planner {
     placeOfTable_.assign(graph_.tables().tables.size(), nullptr);
     plan_.root = makeNode(*tables, false);
     addRecordSelection();
-    if (query_.groupFields->size() > 0 && !canGroup()) throw QEException(QE_E_GROUPING, message::groupingNotPossible);
+    // Joined with the rows of other sources, a sum would come in parts.
+    const bool needsOneSum = options_.joinsRows && hasSummaries();
+    const bool canSummarize = query_.groupFields->size() > 0 ? canGroup() : !needsOneSum || isAnsweredAtOnce();
+    if (!canSummarize) throw QEException(QE_E_GROUPING, message::groupingNotPossible);
     addArrangement();
     addRequiredFields();
     addOtherFields();
@@ -217,7 +220,13 @@ class Planner {
   }
   bool canGroup() {
     Place& root = places_.front();
-    return places_.size() == 1 && root.abilities.grouping && root.query().type == QueryType_Tables && canSelect(root);
+    return root.abilities.grouping && root.query().type == QueryType_Tables && isAnsweredAtOnce();
+  }
+  bool isAnsweredAtOnce() { return places_.size() == 1 && canSelect(places_.front()); }
+  bool hasSummaries() const {
+    return std::ranges::any_of(itemsOf<IQEField>(query_.requiredFields.get()), [](const ComPtr<IQEField>& field) {
+      return ask(field.get(), &IQEField::get_FieldKind) == QEFieldKind_SummaryField;
+    });
   }
 
   void addGroupSelection() {

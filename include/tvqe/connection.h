@@ -96,8 +96,8 @@ struct IQEConnection : IQEBase {
   // What the driver can do.
   virtual HRESULT get_Properties(IQEProperties** properties) = 0;
   virtual HRESULT get_PropertiesForQuery(IQEQueryInfo* query, IQEProperties** properties) = 0;
-  // Opens a command text, a table or a rowset of another kind that a driver can attach to.
-  //
+  // Opens a command text, a table, a procedure or a rowset of another kind that a driver can attach to. A procedure's
+  // values are IQEParameterValue objects; its columns needn't be known before, as they must for a query.
   // A command names its parameters, as in "SELECT * FROM {?table} WHERE name = '{?name}' AND id = {?id}". Their
   // values are one value or an array: IQEParameterValue objects, which go by the names of their parameters, and plain
   // values, which the other places take in their order. Texts need quotes in the command; without them they are names,

@@ -19,7 +19,7 @@ enum QERangeOperatorEnum : std::int32_t {
   QESelectIfNotLessThan = 4,
   QESelectIfGreaterThan = 5,
   QESelectIfNotGreaterThan = 6,
-  QESelectIfLike = 7,
+  QESelectIfLike = 7,  // with * for any text and ? for one character, unless a backslash stands before them
   QESelectIfNotLike = 8,
   QESelectIfStartWith = 9,
   QESelectIfNotStartWith = 10,

@@ -15,7 +15,7 @@ enum QEOpenRowsetOptionEnum : std::int32_t {
   QEOpenRowset_QueryInfoType = 8,
   QEOpenRowset_CommandTextType = 16,
   QEOpenRowset_AttachToRowsetType = 32,
-  QEOpenRowset_ScrollableCursorRequired = 64,
+  QEOpenRowset_ScrollableCursorRequired = 64,  // the rows of several sources go forward only, all the same
   QEOpenRowset_BookmarksRequired = 128,
   QEOpenRowset_CaseSensitiveStringData = 256,
   QEOpenRowset_ForSchemaOnly = 512,

@@ -77,7 +77,7 @@ struct IQERowset : IQEBase {
   virtual HRESULT WriteXml(BSTR fileName, VARIANT_BOOL overwriteExistingFile, QERowsetXmlOptionEnum options,
                            std::int32_t maxRows) = 0;
   virtual HRESULT Encapsulate(VARIANT destination, QESaveFormatEnum format, std::int32_t maxRows,
-                              QEEncapsulateRowsetOptionEnum options, VARIANT* data) = 0;
+                              QEEncapsulateRowsetOptionEnum options, VARIANT* data) = 0;  // from this row on
   virtual HRESULT SetupClientBindingInfo(VARIANT bindings) = 0;  // an array of IQEClientBindingInfo
 
   using Members =
@@ -108,7 +108,7 @@ struct IQERowsetColumn : IQEBase {
 
   virtual HRESULT get_Rowset(IQERowset** rowset) = 0;
   virtual HRESULT get_Field(IQEField** field) = 0;
-  virtual HRESULT get_Value(VARIANT* value) = 0;  // of the current row
+  virtual HRESULT get_Value(VARIANT* value) = 0;  // of the current row; a bare time is a VT_DATE on day -656600
   virtual HRESULT get_UsingClientBindingInfo(VARIANT_BOOL* usesBinding) = 0;
   virtual HRESULT get_IsCurrentValueNull(VARIANT_BOOL* isNull) = 0;
 

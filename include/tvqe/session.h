@@ -32,7 +32,7 @@ struct IQESession : IQEBase {
   virtual HRESULT CreateSessionSaver(IQESessionSaver** saver) = 0;
   virtual HRESULT CreateSessionLoader(IQESessionLoader** loader) = 0;
   virtual HRESULT CreateParameterValue(IQEParameterValue** value) = 0;
-  virtual HRESULT LoadRowset(VARIANT data, QESaveFormatEnum format, IQERowset** rowset) = 0;
+  virtual HRESULT LoadRowset(VARIANT data, QESaveFormatEnum format, IQERowset** rowset) = 0;  // not XML in memory
   virtual HRESULT get_Errors(IQEErrors** errors) = 0;
   virtual HRESULT NewDatabaseDllInstalled() = 0;
   virtual HRESULT CreateParameterValues(IQEParameterValues** values) = 0;

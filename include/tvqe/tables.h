@@ -135,7 +135,7 @@ struct IQETable : IQEBase {
                          QEChangeTypeEnum* indexChanges) = 0;
   virtual HRESULT get_IsFlat(VARIANT_BOOL* isFlat) = 0;
   virtual HRESULT get_IsLinkable(VARIANT_BOOL* isLinkable) = 0;
-  virtual HRESULT get_Rowset(VARIANT parameterValues, IQERowset** rowset) = 0;
+  virtual HRESULT get_Rowset(VARIANT parameterValues, IQERowset** rowset) = 0;  // of a command's table only
   virtual HRESULT MakeCopy(IQETable** table) = 0;
   virtual HRESULT MakeField(BSTR name, BSTR description, QEValueTypeEnum type, QEFieldKindEnum kind, std::int32_t size,
                             std::int32_t attributes, IQEField** field) = 0;

@@ -89,6 +89,15 @@ TEST_F(DriverCatalogue, DescribesFields) {
   EXPECT_EQ(fields[0]->valueType, isSqlite() ? QEInt64sValue : QEInt32sValue);
 }
 
+TEST_F(DriverCatalogue, DescribesGeneratedFields) {
+  makeTable(u"prices", u"price INT, taxed INT GENERATED ALWAYS AS (price * 2) STORED, note VARCHAR(10)");
+  std::vector<Owned<DbFieldInfo>> fields;
+  expectNoError(driver_->DbFetchTableFields(connection_, *table(u"prices"), 0, nullptr, nullptr, fields, &error_));
+  ASSERT_EQ(fields.size(), 3u);
+  EXPECT_EQ(textOf(fields[1]->name), u"taxed");
+  EXPECT_EQ(fields[1]->valueType, fields[0]->valueType);
+}
+
 // Drivers know such types as texts or as bytes, and not always their size.
 TEST_F(DriverCatalogue, DescribesUuidsAsTexts) {
   makeTable(u"documents", u"id UUID");

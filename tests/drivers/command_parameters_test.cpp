@@ -129,6 +129,13 @@ TEST_F(CommandParameters, HalfACharacterReachesNoSource) {
   EXPECT_EQ(rows(u"SELECT id FROM halves").size(), 1u);
 }
 
+TEST_F(CommandParameters, WithoutAValueFindNothing) {
+  makeTable(u"unnamed", u"id INTEGER");
+  run(u"INSERT INTO unnamed VALUES (1)");
+  for (const char16_t* parameter : {u"{?id}", u"?"})
+    EXPECT_EQ(find(u"SELECT COUNT(*) FROM unnamed WHERE id = " + std::u16string(parameter), Variant()), "failed");
+}
+
 TEST_F(CommandParameters, NameTablesAndColumns) {
   makeTable(quoted(u"named table"), u"id INTEGER");
   run(u"INSERT INTO " + quoted(u"named table") + u" VALUES (5)");

@@ -181,6 +181,32 @@ TEST_F(QueriedRows, NumbersOfOtherTypesMeetInLinks) {
   EXPECT_EQ(rows(QEEqualLink), Rows{"1 1"});
   EXPECT_EQ(rows(QELessThanOrEqualLink), (Rows{"0.5 1", "1 1"}));
   EXPECT_EQ(rows(QENotEqualLink), (Rows{"0.5 0", "0.5 1", "1 0", "10000000000 0", "10000000000 1"}));
+
+  makeTable(u"longs", u"n BIGINT");
+  run(u"INSERT INTO longs VALUES (1), (3000000000)");  // more than the other table's column can hold
+  startQuery();
+  require({u"longs.n", u"2:wholes.n"});
+  link(u"longs.n", u"2:wholes.n", QELeftOuterJoin);
+  EXPECT_EQ(rowsOfQuery(), (Rows{"1 1", "3000000000 -"}));
+}
+
+TEST_F(QueriedRows, AreOnlySummarizedByOneSource) {
+  makeTable(u"buyers", u"id INTEGER");
+  makeTable(u"sales", u"buyer INTEGER, amount INTEGER");
+  run(u"INSERT INTO buyers VALUES (1), (2)");
+  run(u"INSERT INTO sales VALUES (1, 10), (1, 20), (2, 30)");
+  const auto sumOver = [&](std::u16string_view id) {
+    startQuery();
+    ComPtr<IQESummaryField> sum;
+    session->CreateSummaryField(sum.put());
+    sum->put_SummarizedField(field(u"sales.amount").get());
+    sum->put_SummaryOperation(QESummaryOp_Sum);
+    ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(sum.get());
+    link(id, u"sales.buyer");
+    return where(condition(id, QESelectIfGreaterThan, Variant(0)));
+  };
+  EXPECT_EQ(sumOver(u"buyers.id"), Rows{"60"});
+  EXPECT_TRUE(sumOver(u"2:buyers.id").at(0).starts_with("failed: Grouping/summaries"));
 }
 
 // A source that groups, sorts and joins tests them itself; those of a procedure or a command are the engine's to test.

@@ -334,6 +334,7 @@ TEST_F(DriverRowsets, SourceThatGoesAway) {
   EXPECT_EQ(move(rowset, DbRead_Next), status);  // not the end of the rows
   DbHandle other = 0;
   EXPECT_NE(openOn(broken, u"SELECT MAX(t) FROM big", other), DbErr_NoError);
+  EXPECT_EQ(texts().find("Close it and open it again.") == std::string::npos, isSqlite()) << texts();
   EXPECT_EQ(driver_->DbLogoffServer(broken), DbErr_NoError);
   EXPECT_EQ(driver_->DbCloseRowset(rowset), DbErr_NoError);
 

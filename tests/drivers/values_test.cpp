@@ -116,6 +116,13 @@ TEST_F(DriverValues, RowsOfEveryType) {
   }
 }
 
+TEST_F(DriverValues, InfinityIsNotToday) {
+  if (!isPostgres()) GTEST_SKIP() << "has no such dates";
+  const Row row = rows(u"SELECT DATE 'infinity', DATE '2026-02-28'").at(0);
+  EXPECT_EQ(row[0].vt, VT_BSTR);
+  EXPECT_EQ(show(row[1]), show(date(2026, 2, 28)));
+}
+
 TEST_F(DriverValues, LongOnesBesideShortOnes) {
   makeTable(u"long_values", u"id INTEGER, t " + std::u16string(isMariaDb() ? u"LONGTEXT" : u"TEXT") + u", b " +
                                 blobType() + u", s VARCHAR(10)");

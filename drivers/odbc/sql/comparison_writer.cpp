@@ -53,9 +53,12 @@ std::optional<Owned<DbValue>> numberIn(const DbValue& value) {
   return makeValue(QENumberValue, &*number);
 }
 
-bool isInteger(const DbValue& value) {
+// Whether a column of that type of whole numbers can have the value.
+bool canHold(std::uint32_t type, const DbValue& value) {
   const std::u16string text = plainNumber(value);
-  return toText(leadingInteger(text).value_or(0)) == text;
+  const std::int64_t number = leadingInteger(text).value_or(0);
+  const std::size_t otherBits = 64 - 8 * DbGetValueTypeSize(type);
+  return toText(number) == text && number << otherBits >> otherBits == number;
 }
 
 bool hasFractions(std::uint32_t type) {
@@ -148,7 +151,7 @@ Owned<DbValue> ComparisonWriter::comparable(const DbFieldInfo& field, const DbVa
                            hasFractions(field.valueType);
   if (meetsAsText) return makeTextValue(plainNumber(value));
   // Only its numbers of floating type may be compared with whole ones, whatever they are.
-  if (dialect_.infersTypes && isNumber(type) && !hasFractions(type) && !isInteger(value)) {
+  if (dialect_.infersTypes && isNumber(type) && !hasFractions(type) && !canHold(type, value)) {
     const double number = toDouble(value);
     return makeValue(QENumberValue, &number);
   }
