@@ -79,8 +79,7 @@ FileSink::FileSink(std::u16string_view path, bool keepsExistingFile)
   if (isSpecialFile(target_)) {
     file_ = FileDescriptor(open(target_.c_str(), O_WRONLY | O_CLOEXEC));
   } else {
-    written_ = target_;
-    written_ += ".";
+    written_ = target_.parent_path() / "unfinished.";  // not longer than the name, which may be as long as can be
     file_ = createUniqueFile(written_, rightsOf(target_).value_or(0666));
     if (!file_) written_.clear();
   }

@@ -10,6 +10,7 @@
 
 #include "archive/enum_names.h"
 #include "archive/persist_tags.h"
+#include "core/tree_levels.h"
 
 // What objects write themselves into and read themselves from: records of values in a fixed order, which may hold
 // further records. The format, binary or XML, is unknown to them. Failures are thrown as QEException.
@@ -96,7 +97,8 @@ class RecordReader {
   virtual std::int32_t readEnum(std::u16string_view name) = 0;
 };
 
-// Records below records below records: no saved object needs more, and each may cost a call of the reader.
-inline constexpr std::size_t deepestRecord = 1000;
+// Records below records below records, where lists count too: no saved object needs more, and each may cost a call of
+// the reader. A tree has a list and a record for each level, and stands within others.
+inline constexpr std::size_t deepestRecord = 2 * mostTreeLevels + 100;
 
 }  // namespace tv

@@ -5,14 +5,14 @@
 #include <vector>
 
 #include "core/errors.h"
+#include "core/tree_levels.h"
 
 namespace tv {
 
 // Hosts can hang a node below itself. Every walk through criteria, joins or links counts its levels with
 // this, so that it ends with an error.
 inline int nextTreeLevel(int level) {
-  constexpr int mostLevels = 1000;
-  if (level >= mostLevels) throw QEException(E_UNEXPECTED);
+  if (level >= mostTreeLevels) throw QEException(E_UNEXPECTED);
   return level + 1;
 }
 

@@ -52,7 +52,7 @@ SaveEntry& SaveState::add(Persistent& object, bool isIncluded) {
   SaveEntry* const known = find(object);
   if (known && known->id != 0) return *known;
   // Objects that refer to each other in a circle, or too deep to be followed, can't be written.
-  if (known || depth_ == deepestRecord) throw QEException(E_UNEXPECTED);
+  if (known || depth_ == mostTreeLevels) throw QEException(E_UNEXPECTED);
   ++depth_;
   SaveEntry& entry = entries_.emplace_back(SaveEntry{this, ComPtr<Persistent>(&object), object.saveEntries_});
   object.saveEntries_ = &entry;

@@ -54,7 +54,7 @@ class SaveState final : public ObjectIds {
   const bool savesCompleteTables_;
   std::deque<SaveEntry> entries_;
   std::uint32_t lastId_ = 0;
-  std::size_t depth_ = 0;
+  int depth_ = 0;
 };
 
 }  // namespace tv

@@ -161,7 +161,7 @@ void readValues(RecordReader& reader) {
 
 TEST(RecordArchive, EveryValueIsReadBackFromEveryPlace) {
   const TemporaryDirectory directory;
-  const std::u16string file = (directory.path() / "saved").u16string();
+  const std::u16string file = (directory.path() / std::string(255, 's')).u16string();  // no name may be longer
   for (const int format : {0, 1, 2, 3, 0x10000, 0x20000, 0x70000, 0x70002}) {
     const auto saveFormat = static_cast<QESaveFormatEnum>(format);
     saveArchive(saveFormat, {.fileName = file}, {}, writeValues);

@@ -3,6 +3,7 @@
 #include "criteria/cqe_link_node.h"
 #include "criteria/cqe_range_info_node.h"
 #include "criteria/cqe_sort_field.h"
+#include "criteria/range_info_walks.h"
 #include "engine/saving/portrait.h"
 #include "engine/saving/saving_fixture.h"
 #include "query/cqe_query_options.h"
@@ -253,6 +254,30 @@ TEST_F(SavedObjects, ComeBackWithAllMembers) {
 
     const auto join = ask(loadedQuery.get(), &IQEQueryInfo::get_JoinInfo);
     EXPECT_EQ(ask(join.get(), &IQEJoinNode::get_ToTable), loaded<IQETable>(table));
+  }
+}
+
+TEST_F(SavedObjects, MayHaveCriteriaAsDeepAsQueriesTakeThem) {
+  constexpr int levels = mostTreeLevels - 1;
+  ComPtr<IQERangeInfoNode> node = criteria();
+  for (int i = 0; i < levels; ++i) {
+    const auto outer = make<CQERangeInfoNode>(link());
+    outer->put_NodeType(i % 2 == 0 ? QERange_AndNode : QERange_OrNode);
+    ask(outer.get(), &IQERangeInfoNode::get_ChildNodes)->Add(node.get());
+    node = outer;
+  }
+  info->put_RangeInfo(node.get());
+  for (const auto savedFormat : {QESaveFormat_Tslv, QESaveFormat_Xml}) {
+    format = savedFormat;
+    const auto query = reloaded<IQEQueryInfo>(ComPtr<IQEQueryInfo>(info));
+    ASSERT_TRUE(query);
+    node = ask(query.get(), &IQEQueryInfo::get_RangeInfo);
+    for (int i = 0; i < levels; ++i) {
+      const auto children = itemsOf<IQERangeInfoNode>(ask(node.get(), &IQERangeInfoNode::get_ChildNodes).get());
+      ASSERT_EQ(children.size(), 1U) << i;
+      node = children[0];
+    }
+    EXPECT_EQ(FindRangeInfoFeatures(node.get()).hasOrNode, true);
   }
 }
 
