@@ -151,7 +151,10 @@ struct HostConnection {
   const ComPtr<CQESession> session = make<CQESession>();
   ComPtr<IQEConnection> connection;
 
-  HostConnection() {
+  explicit HostConnection(std::int32_t recordsAhead = 0) {
+    ComPtr<IQEProperty> poolSize;
+    ask(session.get(), &IQESession::get_Properties)->get_Item(Variant(u"Record Pool Size"), poolSize.put());
+    poolSize->put_Value(Variant(recordsAhead));
     session->CreateConnection(connection.put());
     connection->put_DatabaseDLL(Bstr(u"tvdb_odbc.dll").get());
     ask(connection.get(), &IQEConnection::get_LogonProperties)
@@ -160,10 +163,10 @@ struct HostConnection {
   }
 };
 
-void throughRowset(benchmark::State& state, const char16_t* command, int expectedRows) {
+void throughRowset(benchmark::State& state, const char16_t* command, int expectedRows, std::int32_t recordsAhead = 0) {
   makeDatabase();
   for (auto _ : state) {
-    const HostConnection host;
+    const HostConnection host(recordsAhead);
     ComPtr<IQERowset> rowset;
     host.connection->OpenRowset(Variant(command), QEOpenRowset_CommandTextType, Variant(), rowset.put());
     if (!rowset) return state.SkipWithError("no rowset");
@@ -179,6 +182,9 @@ void throughRowset(benchmark::State& state, const char16_t* command, int expecte
   }
 }
 BENCHMARK_CAPTURE(throughRowset, million, u"SELECT * FROM t", rowCount)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(throughRowset, millionReadAhead, u"SELECT * FROM t", rowCount, 30)
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(throughRowset, longValues, u"SELECT * FROM long", longRowCount)->Unit(benchmark::kMillisecond);
 
 // The driver writes each row to memory of the host's.

@@ -167,10 +167,12 @@ class DbDll : public std::enable_shared_from_this<DbDll> {
   // The value in the current record, with whichever of the entry points above the driver has; empty for
   // null.
   DbErr readColumn(DbHandle rowset, const BoundColumn& column, Variant& value, Owned<DbErrorInfo>* error = nullptr);
+  // The current record's values in one call, as many as there are pointers. `count` is the number of those before the
+  // first that failed.
+  DbErr readValues(DbHandle rowset, std::span<const BoundColumn> columns, std::span<Variant* const> values,
+                   std::size_t& count, Owned<DbErrorInfo>* error = nullptr);
   // Several records in one call: appends their values, record after record. When one can't be read, this answers why,
   // and the next call goes on behind it. Answers DbErr_NotImplemented for a driver without DbReadVariantColumnValue.
-  // The current record's values, as many as there are pointers. Gives the number of those before the first that failed.
-  std::size_t readValues(DbHandle rowset, std::span<const BoundColumn> columns, std::span<Variant* const> values);
   DbErr readRecords(DbHandle rowset, DbReadDirection direction, bool isFirstRead, std::span<const BoundColumn> columns,
                     std::size_t maximum, std::vector<Variant>& values, Owned<DbErrorInfo>* error = nullptr);
 

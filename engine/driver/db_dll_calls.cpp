@@ -634,17 +634,24 @@ DbErr DbDll::readColumn(DbHandle rowset, const BoundColumn& column, Variant& val
   return status;
 }
 
-std::size_t DbDll::readValues(DbHandle rowset, std::span<const BoundColumn> columns, std::span<Variant* const> values) {
-  std::size_t count = 0;
-  call<&DriverExports::DbReadVariantColumnValue>(Plain, nullptr, [&](auto& driver, auto e) -> DbErr {
-    for (const auto& [binding, type, size] : columns) {
-      const DbErr status = driver.DbReadVariantColumnValue(rowset, binding, type, size, values[count], e);
+DbErr DbDll::readValues(DbHandle rowset, std::span<const BoundColumn> columns, std::span<Variant* const> values,
+                        std::size_t& count, Owned<DbErrorInfo>* error) {
+  count = 0;
+  const auto readAll = [&](const auto& readOne) {
+    for (const BoundColumn& column : columns) {
+      const DbErr status = readOne(column, *values[count]);
       if (status != DbErr_NoError) return status;
       ++count;
     }
-    return DbErr_NoError;
+    return DbErr{DbErr_NoError};
+  };
+  if (!hasEntryPoint(&DriverExports::DbReadVariantColumnValue))
+    return readAll([&](const auto& column, Variant& value) { return readColumn(rowset, column, value, error); });
+  return call<&DriverExports::DbReadVariantColumnValue>(Plain, error, [&](auto& driver, auto e) {
+    return readAll([&](const auto& column, Variant& value) {
+      return driver.DbReadVariantColumnValue(rowset, column.binding, column.type, column.size, &value, e);
+    });
   });
-  return count;
 }
 
 DbErr DbDll::readRecords(DbHandle rowset, DbReadDirection direction, bool isFirstRead,

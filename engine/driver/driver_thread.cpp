@@ -4,6 +4,9 @@
 
 namespace tv {
 
+// While one rowset is read ahead, others wait.
+constexpr int recordsAtOnce = 100;
+
 struct DriverThread::Request {
   const void* const caller;
   const std::function<void()>& function;
@@ -66,6 +69,7 @@ bool DriverThread::post(Request& request, bool unlessBusy) {
     if (isStopping_) return false;
     if (unlessBusy && (busyFor_ == request.caller || std::ranges::any_of(requests_, isSameCaller))) return false;
     requests_.push_back(&request);
+    isWanted_ = true;
   }
   wake_.notify_one();
   return true;
@@ -101,7 +105,7 @@ void DriverThread::wake(Reader& reader) {
 void DriverThread::stop() {
   {
     const std::lock_guard lock(mutex_);
-    isStopping_ = true;
+    isStopping_ = isWanted_ = true;
   }
   wake_.notify_one();
 }
@@ -115,6 +119,7 @@ void DriverThread::serve() {
   CoInitialize(nullptr);
   std::unique_lock lock(mutex_);
   while (!isStopping_) {
+    isWanted_ = false;
     // Requests go first, but those that come meanwhile can't keep the readers from getting on.
     const std::size_t requests = requests_.size();
     // Some may be withdrawn meanwhile.
@@ -155,7 +160,8 @@ bool DriverThread::readAhead(std::unique_lock<std::mutex>& lock) {
   busyFor_ = reader.caller_;
   reader.mayRead_ = false;  // first, so that no wake() during the step is lost
   lock.unlock();
-  const bool mayGoOn = reader.readNext();
+  bool mayGoOn = true;
+  for (int i = 0; i < recordsAtOnce && mayGoOn && !isWanted_; ++i) mayGoOn = reader.readNext();
   lock.lock();
   reader.mayRead_ |= mayGoOn;
   busyFor_ = nullptr;

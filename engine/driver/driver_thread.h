@@ -2,6 +2,7 @@
 
 #include <tvplatform/thread.h>
 
+#include <atomic>
 #include <condition_variable>
 #include <deque>
 #include <exception>
@@ -78,6 +79,7 @@ class DriverThread {
   std::vector<Reader*> readers_;   // those that waited longest come first; removed only by the thread
   const void* busyFor_ = nullptr;
   bool isStopping_ = false;
+  std::atomic<bool> isWanted_ = false;  // by more than the reader that it reads for
 
   Event ended_;
   std::thread thread_;  // uses all the others

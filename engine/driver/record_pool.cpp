@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <thread>
 #include <utility>
 
 #include "core/running_call.h"
@@ -10,8 +11,17 @@
 namespace tv {
 namespace {
 
-// How long a consumer without records waits for a whole block.
-constexpr std::chrono::milliseconds blockTime{1};
+// Fewer records than are read while a thread awakes don't help. Where they are small, there are always enough.
+constexpr std::size_t fewestValues = 4096;
+constexpr std::size_t mostRecords = 1 << 16;
+constexpr std::chrono::microseconds gatheringTime{20};
+
+std::size_t ringSize(std::size_t poolSize, const std::vector<DbDll::BoundColumn>& columns) {
+  const bool mayBeLong = std::ranges::any_of(
+      columns, [](const auto& column) { return column.type == QEMemoValue || column.type == QEBlobValue; });
+  const std::size_t fewest = mayBeLong ? 1 : fewestValues / std::max<std::size_t>(columns.size(), 1);
+  return std::clamp(poolSize, std::max<std::size_t>(fewest, 1), mostRecords);
+}
 
 }  // namespace
 
@@ -21,8 +31,7 @@ DbRecordPool::DbRecordPool(std::shared_ptr<DbDll> dbDll, std::shared_ptr<DriverT
       thread_(std::move(thread)),
       rowset_(rowset),
       columns_(std::move(columns)),
-      size_(dbDll_->settings().recordPoolSize),
-      blockSize_(std::max(size_ / 3, 1U)) {
+      ring_(ringSize(dbDll_->settings().recordPoolSize, columns_)) {
   if (!thread_->add(*this, dbDll_.get())) abandon();
 }
 
@@ -31,127 +40,105 @@ DbRecordPool::~DbRecordPool() { thread_->remove(*this); }
 // ---- The consumer's side ----
 
 DbRecordPool::Record& DbRecordPool::getReadRecord() {
-  if (ready_.empty() || given_.size() >= blockSize_) exchangeRecords();
-  if (ready_.empty()) return end_;
-  given_.splice(given_.end(), ready_, ready_.begin());
-  return given_.back();
-}
-
-void DbRecordPool::exchangeRecords() {
-  std::unique_lock lock(mutex_);
-  free_.splice(free_.end(), given_);
-  if (isFull_ && free_.size() >= blockSize_) {
-    isFull_ = false;
-    thread_->wake(*this);
+  if (taken_ - givenBack_.load(std::memory_order_relaxed) >= (ring_.size() + 2) / 3) giveBack();
+  if (taken_ == ready_ && !hasRecord()) {
+    giveBack();
+    waitForRecord();
+    if (taken_ == ready_) return end_;
   }
-  if (ready_.empty()) waitForRecords(lock);
-  ready_.splice(ready_.end(), valid_);
+  return ring_[taken_++ % ring_.size()];
 }
 
-void DbRecordPool::waitForRecords(std::unique_lock<std::mutex>& lock) {
-  const auto mayGoOn = [this] { return valid_.size() >= awaited_ || end_.status != DbErr_NoError; };
-  awaited_ = valid_.empty() ? blockSize_ : 1;
-  blockIsValid_.wait_for(lock, blockTime, mayGoOn);
+bool DbRecordPool::hasRecord() {
+  ready_ = written_;
+  return taken_ != ready_;
+}
+
+void DbRecordPool::giveBack() {
+  givenBack_ = taken_;
+  if (isFull_ && isFull_.exchange(false)) thread_->wake(*this);
+}
+
+void DbRecordPool::waitForRecord() {
+  // The first record is wanted at once.
+  if (taken_ != 0 && !hasEnded_) std::this_thread::sleep_for(gatheringTime);
   const RunningCall call(dbDll_.get());
-  awaited_ = 1;
-  while (!mayGoOn()) {
+  while (true) {
     recordIsValid_.reset();
-    lock.unlock();
+    isAwaited_ = true;
+    const bool hasEnded = hasEnded_;  // first, since the last records come before the end
+    if (hasRecord() || hasEnded) break;
     recordIsValid_.wait();
-    lock.lock();
   }
-  awaited_ = 0;
+  isAwaited_ = false;
 }
 
 // ---- The driver's thread ----
 
 void DbRecordPool::stop() {
-  const std::lock_guard lock(mutex_);
-  for (auto* records : {&given_, &ready_, &valid_}) free_.splice(free_.end(), *records);
+  taken_ = ready_ = written_ = givenBack_ = 0;
   end_ = {.values = {}, .status = DbErr_NoMoreRecords, .error = {}};
+  hasEnded_ = true;
 }
 
 void DbRecordPool::restart() {
   stop();
   direction_ = DbRead_First;
   isFirstRead_ = false;
-  {
-    const std::lock_guard lock(mutex_);
-    end_ = {};
-    isFull_ = false;
-  }
+  end_ = {};
+  hasEnded_ = isFull_ = false;
   thread_->wake(*this);
 }
 
 bool DbRecordPool::readNext() noexcept {
-  std::list<Record> filled;
-  const DbErr taken = statusOf([&] {
-    takeFree(filled);
-    return DbErr_NoError;
-  });
-  if (taken != DbErr_NoError) endReading(taken);
-  if (filled.empty()) return false;
+  if (hasEnded_) return false;
+  const std::uint64_t number = written_.load(std::memory_order_relaxed);
+  if (number - givenBack_ == ring_.size()) {
+    isFull_ = true;
+    // The consumer may have made room before it could see this.
+    return number - givenBack_ != ring_.size();
+  }
 
-  Record& record = filled.front();
+  Record& record = ring_[number % ring_.size()];
   record.error = {};
   const DbErr status = dbDll_->DbReadRecord(rowset_, direction_, 0, isFirstRead_, &record.error);
-  if (status == DbErr_NoError) {
-    direction_ = DbRead_Next;
-    isFirstRead_ = false;
-    record.status = statusOf([&] { return readValues(record); });
-    // Only the rowset has an end; a value that claims it must not cut the rowset short.
-    if (record.status == DbErr_NoMoreRecords) record.status = DbErr_Unexpected;
+  if (status != DbErr_NoError) {
+    endReading(status, std::move(record.error));
+    return false;
   }
-  bool isAwaited;
-  {
-    // In one step, so that the end is never seen without the record or failure that belongs to it.
-    const std::lock_guard lock(mutex_);
-    if (status == DbErr_NoError) {
-      valid_.splice(valid_.end(), filled);
-    } else {
-      end_ = {.values = {}, .status = status, .error = std::move(record.error)};
-      free_.splice(free_.end(), filled);
-    }
-    isAwaited = awaited_ != 0 && (status != DbErr_NoError || valid_.size() >= awaited_);
-  }
-  if (isAwaited) wakeConsumer();
-  return status == DbErr_NoError;
+  direction_ = DbRead_Next;
+  isFirstRead_ = false;
+  record.status = statusOf([&] { return readValues(record); });
+  // Only the rowset has an end; a value that claims it must not cut the rowset short.
+  if (record.status == DbErr_NoMoreRecords) record.status = DbErr_Unexpected;
+  written_ = number + 1;
+  wakeConsumer();
+  return true;
 }
 
 DbErr DbRecordPool::readValues(Record& record) {
   record.values.resize(columns_.size());
-  for (Variant& value : record.values) value.clear();
-  for (std::size_t i = 0; i < columns_.size(); ++i) {
-    const DbErr status = dbDll_->readColumn(rowset_, columns_[i], record.values[i], &record.error);
-    if (status != DbErr_NoError) return status;
+  places_.clear();
+  for (Variant& value : record.values) {
+    value.clear();
+    places_.push_back(&value);
   }
-  return DbErr_NoError;
+  std::size_t count = 0;
+  return dbDll_->readValues(rowset_, columns_, places_, count, &record.error);
 }
 
-void DbRecordPool::takeFree(std::list<Record>& record) {
-  const std::lock_guard lock(mutex_);
-  if (end_.status != DbErr_NoError) return;
-  if (free_.empty() && count_ < size_) {
-    free_.emplace_back();
-    ++count_;
-  }
-  isFull_ = free_.empty();
-  if (!isFull_) record.splice(record.end(), free_, free_.begin());
+void DbRecordPool::abandon() noexcept {
+  if (!hasEnded_) endReading(DbErr_Unexpected);
 }
 
-void DbRecordPool::abandon() noexcept { endReading(DbErr_Unexpected); }
-
-void DbRecordPool::endReading(DbErr status) {
-  {
-    const std::lock_guard lock(mutex_);
-    if (end_.status == DbErr_NoError) end_.status = status;
-  }
+void DbRecordPool::endReading(DbErr status, Owned<DbErrorInfo> error) {
+  end_ = {.values = {}, .status = status, .error = std::move(error)};
+  hasEnded_ = true;
   wakeConsumer();
 }
 
 void DbRecordPool::wakeConsumer() {
-  blockIsValid_.notify_one();
-  recordIsValid_.set();
+  if (isAwaited_ && isAwaited_.exchange(false)) recordIsValid_.set();
 }
 
 }  // namespace tv

@@ -3,11 +3,9 @@
 #include <tvplatform/thread.h>
 #include <tvplatform/values.h>
 
-#include <condition_variable>
+#include <atomic>
 #include <cstdint>
-#include <list>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 #include "driver/db_dll.h"
@@ -16,10 +14,10 @@
 namespace tv {
 
 // Reads a rowset's records ahead, first to last, on the driver's thread, while the host works on
-// earlier ones. There are never more records than the pool's size.
+// earlier ones. The records lie in a ring that neither side locks.
 //
-// Waking a thread costs more than reading many a record, so that records change hands in blocks: the
-// consumer takes all that are ready and gives back a third of the pool at once.
+// Waking a thread costs more than reading many a record. So the driver's thread sleeps until there is room for a
+// third of the ring, and a host without records lets some gather before it asks to be woken.
 class DbRecordPool final : private DriverThread::Reader {
  public:
   struct Record {
@@ -46,38 +44,35 @@ class DbRecordPool final : private DriverThread::Reader {
   bool readNext() noexcept override;
   void abandon() noexcept override;
 
-  // Gives back what the host has seen, and takes what is ready, or waits for it.
-  void exchangeRecords();
-  void waitForRecords(std::unique_lock<std::mutex>& lock);
-  // Leaves the list empty when there is none, or nothing more to read.
-  void takeFree(std::list<Record>& record);
+  bool hasRecord();
+  void waitForRecord();
+  void giveBack();
   DbErr readValues(Record& record);
-  void endReading(DbErr status);
+  void endReading(DbErr status, Owned<DbErrorInfo> error = {});
   void wakeConsumer();
 
   const std::shared_ptr<DbDll> dbDll_;
   const std::shared_ptr<DriverThread> thread_;
   const DbHandle rowset_;
   const std::vector<DbDll::BoundColumn> columns_;
-  const std::uint32_t size_;
-  const std::uint32_t blockSize_;
-
-  // Of the consumer alone.
-  std::list<Record> ready_;
-  std::list<Record> given_;  // to the host, who may still use the last one
+  std::vector<Record> ring_;  // the record with number n is at n % size
 
   // Of the driver's thread alone.
   std::uint32_t direction_ = DbRead_First;
   bool isFirstRead_ = true;
+  std::vector<Variant*> places_;  // of the values that are being read
+  Record end_;                    // why reading has ended, for the consumer once hasEnded_ is set
 
-  std::mutex mutex_;  // guards what follows
-  std::list<Record> free_;
-  std::list<Record> valid_;
-  std::uint32_t count_ = 0;  // of all records
-  Record end_;               // why reading has ended; no error while it goes on
-  bool isFull_ = false;      // the thread waits for free records
-  std::size_t awaited_ = 0;  // the consumer waits for as many valid records
-  std::condition_variable blockIsValid_;
+  // Of the consumer alone.
+  std::uint64_t taken_ = 0;  // records, the one that the host still uses included
+  std::uint64_t ready_ = 0;  // as many as were written when last asked
+
+  // Of both, who count on from here; each pair is written by one side.
+  alignas(64) std::atomic<std::uint64_t> written_ = 0;
+  std::atomic<bool> hasEnded_ = false;
+  std::atomic<bool> isFull_ = false;  // the driver's thread waits for room
+  alignas(64) std::atomic<std::uint64_t> givenBack_ = 0;
+  std::atomic<bool> isAwaited_ = false;  // the consumer waits for a record
   Event recordIsValid_;
 };
 

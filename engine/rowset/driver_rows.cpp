@@ -598,7 +598,9 @@ void DriverRows::readUsualValues() {
     usualValues_.push_back(&column.value.emplace());
   }
   if (usualColumns_.empty()) return;
-  std::size_t missing = usualColumns_.size() - dbDll_->readValues(rowset_.get(), usualColumns_, usualValues_);
+  std::size_t count = 0;
+  dbDll_->readValues(rowset_.get(), usualColumns_, usualValues_, count);
+  std::size_t missing = usualColumns_.size() - count;
   for (std::size_t i = columns_.size(); missing > 0 && i-- > 0;) {
     if (!columns_[i].value) continue;
     columns_[i].value.reset();

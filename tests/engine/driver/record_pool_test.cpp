@@ -202,13 +202,13 @@ TEST_F(RecordPoolTest, SleepsWhileItWaits) {
 }
 
 TEST_F(RecordPoolTest, FailsWhenItsThreadStops) {
-  driver_->tables = {numbers(100)};
+  driver_->tables = {numbers(1'000'000)};
   const auto dbDll = use(driver_, 5);
   NumbersReader reader(dbDll, openRowset(dbDll));
   reader->getReadRecord();
   TermDbThreadPool();
   DbErr status = DbErr_NoError;
-  for (int i = 0; i < 10 && status == DbErr_NoError; ++i) status = reader->getReadRecord().status;
+  while (status == DbErr_NoError) status = reader->getReadRecord().status;
   EXPECT_EQ(status, DbErr_Unexpected);
 }
 
