@@ -219,7 +219,7 @@ TEST_F(SessionSaver, EndsWithObjectsThatReferToThemselves) {
   children->Add(node.get());
   info->put_RangeInfo(node.get());
   EXPECT_EQ(save(info), E_UNEXPECTED);
-  ask(node.get(), &IQERangeInfoNode::get_ChildNodes)->Remove(Variant(1));
+  EXPECT_EQ(ask(node.get(), &IQERangeInfoNode::get_ChildNodes)->Remove(Variant(0)), S_OK);
   info->put_RangeInfo(nullptr);
   children->Remove(Variant(0));  // it would never be freed
 
