@@ -50,6 +50,7 @@ class QEBase {
 
   SessionRef session() const { return session_.lock(); }
   const SessionLink& sessionLink() const { return session_; }
+  virtual QEConnectedObject* connectedObject() { return nullptr; }  // of an object that lives in a tree
 
   HRESULT report(HRESULT result, std::uint32_t messageId = 0, std::u16string argument = {},
                  std::source_location place = std::source_location::current()) const;
@@ -136,6 +137,11 @@ class EngineObjectOf : public Live<Dispatch<Main>, ErrorInfoFor<Main>, More...>,
     return S_OK;
   }
 
+  QEConnectedObject* connectedObject() final {
+    if constexpr (std::is_base_of_v<QEConnectedObject, EngineObjectOf>) return this;
+    else return nullptr;
+  }
+
  protected:
   explicit EngineObjectOf(SessionLink session) : QEBase(std::move(session)) {}
 };
@@ -147,7 +153,8 @@ Class* engineObjectPointer(IUnknown* object) {
   void* base = nullptr;
   if (!object || FAILED(object->QueryInterface(QEBase::iid, &base))) return nullptr;
   object->Release();
-  return dynamic_cast<Class*>(static_cast<QEBase*>(base));
+  if constexpr (std::is_same_v<Class, QEConnectedObject>) return static_cast<QEBase*>(base)->connectedObject();
+  else return dynamic_cast<Class*>(static_cast<QEBase*>(base));
 }
 template <class Class>
 ComPtr<Class> engineObject(IUnknown* object) {

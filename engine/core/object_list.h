@@ -2,6 +2,7 @@
 
 #include <tvplatform/unknown.h>
 
+#include <atomic>
 #include <cstddef>
 #include <optional>
 #include <string>
@@ -33,7 +34,7 @@ class ObjectList {
   std::size_t size() const { return entries_.size(); }
   IUnknown* at(std::size_t position) const { return entries_[position].item; }
 
-  void add(IUnknown* item, std::u16string_view name);
+  void add(IUnknown* item, std::u16string name);
   std::optional<std::size_t> findName(std::u16string_view name) const;
   std::optional<std::size_t> findObject(IUnknown* object) const;
   void removeAt(std::size_t position);
@@ -52,14 +53,18 @@ class ObjectList {
   };
   using Places = std::unordered_map<std::u16string, Place>;
 
+  void learnNames() const;
   std::size_t positionOf(const Place& place) const;
   void letGo(const Entry& entry);
 
   QEConnectedObject* const owner_;
   const bool keepsNamesakes_;
   std::vector<Entry> entries_;
-  Places firstOfKey_;   // by normalized name
-  Places laterOfName_;  // of those whose key was taken, by exact name
+
+  // Most lists are never asked for a name: these know the names of the first items, up to all when one is looked for.
+  mutable std::atomic<std::size_t> learnt_{0};
+  mutable Places firstOfKey_;   // by normalized name
+  mutable Places laterOfName_;  // of those whose key was taken, by exact name
 };
 
 }  // namespace tv

@@ -36,6 +36,7 @@ class QEConnectedObject {
   }
 
   QEConnectedObject* parent() const { return parentObject_; }
+  virtual IUnknown* identity() = 0;
   // Expires with this object, for pointers to it that keep nothing.
   std::weak_ptr<void> lifetime();
   // From then on children leave by themselves.
@@ -56,8 +57,6 @@ class QEConnectedObject {
   void becameUnreferenced();
 
  private:
-  virtual IUnknown* identity() = 0;
-
   bool isReferenced() const { return referencedInSubtree_ > 0; }
   bool isAttached() const { return parentObject_ && !disconnectedFromParent_; }
   QEConnectedObject* changeReferenced(std::int32_t change);
@@ -96,7 +95,6 @@ class TreeObject : public ComObject<Interfaces...>, public QEConnectedObject {
     return 1;
   }
 
- private:
   IUnknown* identity() final { return this->unknown(); }
 };
 

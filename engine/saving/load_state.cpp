@@ -12,19 +12,19 @@ void LoadState::read(RecordReader& reader) {
 
 void LoadState::add(Persistent& object, std::uint32_t id) {
   objects_.emplace_back(&object);
-  if (id != 0) byId_[id] = &object;
+  if (id != 0) byId_[id / groupSize][id % groupSize] = &object;
   if (&object != &session_) object.put_IsOffline(VARIANT_TRUE);
 }
 
-IUnknown* LoadState::find(std::uint32_t id) const {
-  const auto found = byId_.find(id);
-  return found == byId_.end() ? nullptr : found->second;
+Persistent* LoadState::find(std::uint32_t id) const {
+  const auto group = byId_.find(id / groupSize);
+  return group == byId_.end() ? nullptr : group->second[id % groupSize];
 }
 
 ComPtr<IUnknown> LoadState::objectForId(std::uint32_t id) {
-  const auto found = byId_.find(id);
-  if (found == byId_.end() || found->second == current_) throw QEException(E_UNEXPECTED);
-  return ComPtr<IUnknown>(found->second);
+  Persistent* const object = find(id);
+  if (!object || object == current_) throw QEException(E_UNEXPECTED);
+  return ComPtr<IUnknown>(object);
 }
 
 }  // namespace tv

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <unordered_map>
 #include <vector>
 
@@ -16,7 +17,7 @@ class LoadState final : public ObjectsById {
   void read(RecordReader& reader);
 
   void add(Persistent& object, std::uint32_t id);  // 0 for one that nobody refers to
-  IUnknown* find(std::uint32_t id) const;
+  Persistent* find(std::uint32_t id) const;        // null for an id that isn't there
   // Throws for an id that isn't there: without a field, say, a condition would select too much. The object that is
   // being read can't be part of itself.
   ComPtr<IUnknown> objectForId(std::uint32_t id) override;
@@ -28,7 +29,9 @@ class LoadState final : public ObjectsById {
   CQESession& session_;
   const SavedPart* current_ = nullptr;       // whose record is being read
   std::vector<ComPtr<Persistent>> objects_;  // in the order of the file
-  std::unordered_map<std::uint32_t, Persistent*> byId_;
+  // Ids follow each other: those of a group stand together.
+  static constexpr std::uint32_t groupSize = 16;
+  std::unordered_map<std::uint32_t, std::array<Persistent*, groupSize>> byId_;
 };
 
 }  // namespace tv

@@ -24,22 +24,6 @@ CQESession& SavedRecord::session() const { return saving_ ? saving_->session() :
 
 // ---- Values ----
 
-void SavedRecord::value(std::u16string_view name, std::u16string& text) {
-  simpleValue(name, text, &RecordWriter::writeString, &RecordReader::readString);
-}
-void SavedRecord::value(std::u16string_view name, bool& flag) {
-  simpleValue(name, flag, &RecordWriter::writeBool, &RecordReader::readBool);
-}
-void SavedRecord::value(std::u16string_view name, std::int32_t& number) {
-  simpleValue(name, number, &RecordWriter::writeInt32, &RecordReader::readInt32);
-}
-void SavedRecord::value(std::u16string_view name, std::uint32_t& number) {
-  simpleValue(name, number, &RecordWriter::writeUInt32, &RecordReader::readUInt32);
-}
-void SavedRecord::value(std::u16string_view name, std::uint16_t& number) {
-  simpleValue(name, number, &RecordWriter::writeUInt16, &RecordReader::readUInt16);
-}
-
 void SavedRecord::value(std::u16string_view name, std::vector<std::uint8_t>& bytes) {
   if (writer_) writer_->writeBytes(name, std::as_bytes(std::span(bytes)));
   if (!reader_) return;
@@ -54,11 +38,6 @@ void SavedRecord::value(std::u16string_view name, Variant& value) {
   const auto field = query<IQEField>(VariantGetInterface(value));
   if (!reader_ && field) saveReference(name, field.get());
   if (reader_ && !field && VariantIsInterface(value)) value.clear();
-}
-
-void SavedRecord::enumValue(std::u16string_view name, std::int32_t& value, EnumNames names) {
-  if (writer_) writer_->writeEnum(name, value, names);
-  else if (reader_) value = reader_->readEnum(name);
 }
 
 void SavedRecord::value(const PersistTag& tag, Variant& value) {

@@ -60,18 +60,27 @@ class SavedRecord {
 
   // ---- Values ----
 
-  void value(std::u16string_view name, std::u16string& text);
-  void value(std::u16string_view name, bool& flag);
-  void value(std::u16string_view name, std::int32_t& number);
-  void value(std::u16string_view name, std::uint32_t& number);
-  void value(std::u16string_view name, std::uint16_t& number);
+  void value(std::u16string_view name, std::u16string& text) {
+    simpleValue(name, text, &RecordWriter::writeString, &RecordReader::readString);
+  }
+  void value(std::u16string_view name, bool& flag) {
+    simpleValue(name, flag, &RecordWriter::writeBool, &RecordReader::readBool);
+  }
+  void value(std::u16string_view name, std::int32_t& number) {
+    simpleValue(name, number, &RecordWriter::writeInt32, &RecordReader::readInt32);
+  }
+  void value(std::u16string_view name, std::uint32_t& number) {
+    simpleValue(name, number, &RecordWriter::writeUInt32, &RecordReader::readUInt32);
+  }
+  void value(std::u16string_view name, std::uint16_t& number) {
+    simpleValue(name, number, &RecordWriter::writeUInt16, &RecordReader::readUInt16);
+  }
   void value(std::u16string_view name, std::vector<std::uint8_t>& bytes);
   void value(std::u16string_view name, Variant& value);  // a single one
   template <class Enum>
   void value(std::u16string_view name, Enum& value, EnumNames names) {
-    auto number = static_cast<std::int32_t>(value);
-    enumValue(name, number, names);
-    value = static_cast<Enum>(number);
+    if (writer_) writer_->writeEnum(name, static_cast<std::int32_t>(value), names);
+    else if (reader_) value = static_cast<Enum>(reader_->readEnum(name));
   }
   // Of a field; files have it without a sign.
   void size(std::u16string_view name, std::int32_t& size) { value(name, reinterpret_cast<std::uint32_t&>(size)); }
@@ -153,7 +162,6 @@ class SavedRecord {
     if (writer_) (writer_->*write)(name, value);
     else if (reader_) value = (reader_->*read)(name);
   }
-  void enumValue(std::u16string_view name, std::int32_t& value, EnumNames names);
 
   void goDeeper();
   std::uint16_t begin(const RecordKind& kind, std::uint32_t saveId);  // gives the outer record's version

@@ -77,6 +77,18 @@ TEST_F(Properties, SomeAttributesStayOnceSet) {
   EXPECT_EQ(it->put_Attributes(0), QE_E_READ_ONLY);
 }
 
+// Nobody has looked for a name before the first one leaves.
+TEST_F(Properties, NameLeavesWithTheFirstItemThatHasIt) {
+  const auto list = collection({.allowDuplicateNames = true});
+  for (const auto* const name : {u"a", u" A ", u"b"}) list->addObject(property(name).get());
+  ASSERT_EQ(list->Remove(Variant(0)), S_OK);
+  EXPECT_FALSE(findItem<IQEProperty>(list.get(), Variant(u"a")));
+  const auto latest = property(u"a");
+  list->addObject(latest.get());
+  EXPECT_EQ(findItem<IQEProperty>(list.get(), Variant(u"A")), latest);
+  EXPECT_TRUE(findItem<IQEProperty>(list.get(), Variant(u"b")));
+}
+
 TEST_F(Properties, PasswordCanOnlyBeWritten) {
   const auto password = property(u"PWD", Variant(u"secret"));
   password->put_Attributes(QEPropAttribute_Password);
