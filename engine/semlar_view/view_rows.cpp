@@ -105,7 +105,6 @@ Landing ViewRows::move(RowMove move) {
 const Variant* ViewRows::keptValue(std::size_t position) {
   const Column& column = columns_[position];
   if (column.description.formula || column.inputs.empty()) return nullptr;
-  if (const Variant* const value = column.inputs[0]->valueAtHand()) return value;
   return &column.inputs[0]->valueForHosts();
 }
 
