@@ -67,6 +67,7 @@ inline constexpr std::uint32_t parameterBesideField = 1103;
 inline constexpr std::uint32_t queryWithoutFields = 1104;
 inline constexpr std::uint32_t fileExists = 1105;
 inline constexpr std::uint32_t noSavedRowset = 1106;
+inline constexpr std::uint32_t commandHasRun = 1107;
 inline constexpr std::uint32_t noSuchDataFile = 1110;
 inline constexpr std::uint32_t unknownDataFile = 1111;
 inline constexpr std::uint32_t unknownLogonProperties = 1112;

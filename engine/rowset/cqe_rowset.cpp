@@ -179,7 +179,7 @@ HRESULT CQERowset::step(QEMoveTypeEnum type) {
   }
   isPending_ = landing == Landing::Pending;
   isEmpty_ = landing == Landing::NoRow && startsOver;
-  if (isPending_) position_ = Position::BeforeFirst;
+  if (isPending_ || landing == Landing::ColumnsOnly) position_ = Position::BeforeFirst;
   if (landing != Landing::NoRow) return S_OK;
   position_ = forward ? Position::BehindLast : Position::BeforeFirst;
   if (!source_->reportsNoRow() && !parentTest_) return S_OK;

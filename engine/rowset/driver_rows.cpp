@@ -139,6 +139,7 @@ void DriverRows::open() {
   if (forSchemaOnly_) {
     describeColumns();
     if (!runsOnce_) rowset_.close(&error);
+    else if (execution_->output.empty()) connection_->keepUnread(execution_->commandText, std::move(rowset_));
   } else {
     prepareReading();
   }
@@ -194,12 +195,18 @@ void DriverRows::selectRows() {
 
 DbErr DriverRows::execute(Owned<DbErrorInfo>& error) {
   Execution& execution = *execution_;
+  if (runsOnce_ && state_ != QERowsetOpening) {
+    if (execution.output.empty()) rowset_ = connection_->takeUnread(execution.commandText);
+    if (rowset_) return DbErr_NoError;
+    if (hasRun_) throw QEException(E_FAIL, message::commandHasRun);
+  }
   DbHandle handle = rowset_.get();
   const DbErr status = dbDll_->DbExecuteQuery(
       connection_->logonHandle(), query_.type, query_.definition.get(), execution.options, execution.commandText,
       execution.clientBufferRecords, handle, execution.output.empty() ? nullptr : execution.output.data(), &error);
   rowset_.forget();
   if (status == DbErr_NoError || status == DbErr_StillExecuting) rowset_ = RowsetHandle(dbDll_, handle);
+  hasRun_ = status == DbErr_NoError;
   return status;
 }
 
@@ -246,12 +253,14 @@ DbErr DriverRows::closeWithEvents(Owned<DbErrorInfo>& error) {
 
 void DriverRows::close() {
   if (state_ == QERowsetClosed) return;
+  hasRun_ = false;
   Owned<DbErrorInfo> error;
   const DbErr status = closeWithEvents(error);
   if (status != DbErr_NoError) fail(status, error);
 }
 
 bool DriverRows::cancel() {
+  hasRun_ = false;
   Owned<DbErrorInfo> error;
   if (rowset_ || state_ == QERowsetOpening) {
     const DbErr status = dbDll_->DbCancelQuery(connection_->logonHandle(), rowset_.get(), &error);
@@ -399,7 +408,8 @@ Landing DriverRows::moveToEnd(RowMove end) {
   const bool isToReadAgain = hasNewBuffers_ && (toFirst || canRewind_);
   if (place == 1 && !isToReadAgain) return Landing::SameRow;
   if (place != 0 || state_ != QERowsetOpen) restart(toFirst);
-  return forSchemaOnly_ || state_ == QERowsetOpening ? Landing::Pending : step(toFirst);
+  if (state_ == QERowsetOpening) return Landing::Pending;
+  return std::exchange(forSchemaOnly_, false) ? Landing::ColumnsOnly : step(toFirst);
 }
 
 // Back to an end of the driver's rowset if it can, else by running the query again.

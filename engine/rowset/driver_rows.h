@@ -17,7 +17,8 @@ namespace tv {
 class DriverRows final : public RowSource {
  public:
   // Runs the query with the first move to the first row. When only the columns are wanted, the driver's rowset
-  // closes once they are known, so that it locks nothing; who reads rows after all runs the query again.
+  // closes once they are known, so that it locks nothing; who reads rows after all runs the query again. But a command
+  // that may change something runs once: whoever opens it next gets these rows.
   DriverRows(ComPtr<CQEConnection> connection, PreparedQuery query, bool forSchemaOnly = false);
   // Rows that the driver has already.
   DriverRows(ComPtr<CQEConnection> connection, RowsetHandle rowset);
@@ -160,6 +161,7 @@ class DriverRows final : public RowSource {
   const SourceAbilities abilities_;
   const bool fetchesSequentially_;  // every value, in the order of the columns
   const bool runsOnce_ = false;     // for it may change something: its rows are kept instead
+  bool hasRun_ = false;             // and did so since the host opened the rowset
   bool forSchemaOnly_ = false;
   bool isAttached_ = false;
   RowSourceListener* listener_ = nullptr;

@@ -18,9 +18,10 @@ enum class RowMove { First, Next, Previous, Last };
 
 enum class Landing {
   Row,
-  SameRow,  // the wanted row was the current one already
-  NoRow,    // there is none further in this direction
-  Pending,  // the first row is still to come: the source is opening, or was opened for its columns alone
+  SameRow,      // the wanted row was the current one already
+  NoRow,        // there is none further in this direction
+  Pending,      // the source is opening; the first row is still to come
+  ColumnsOnly,  // it was opened for these; the next move is to the first row
 };
 
 // What the columns of a rowset stand for: fields that exist elsewhere, which the source keeps alive, or new

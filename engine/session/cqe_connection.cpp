@@ -173,10 +173,20 @@ HRESULT CQEConnection::Close() {
     fire(&_IQEConnectionEvents::WillDisconnect, this);
     isClosing_ = false;
     setState(QEConnectionClosed);
+    unread_.clear();
     const HRESULT result = source_->logOff();
     fire(&_IQEConnectionEvents::Disconnected, this, FAILED(result) ? QEEventStatus_Error : QEEventStatus_Ok);
     return result;
   });
+}
+
+void CQEConnection::keepUnread(const std::u16string& commandText, RowsetHandle rowset) {
+  unread_[commandText] = std::move(rowset);
+}
+
+RowsetHandle CQEConnection::takeUnread(const std::u16string& commandText) {
+  const auto kept = unread_.extract(commandText);
+  return kept ? std::move(kept.mapped()) : RowsetHandle();
 }
 
 void CQEConnection::fireWillConnect() {

@@ -7,6 +7,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
@@ -14,6 +15,7 @@
 #include "core/object_base.h"
 #include "core/persistent.h"
 #include "driver/db_dll.h"
+#include "driver/rowset_handle.h"
 #include "session/data_source.h"
 #include "session/tables/cqe_parameters.h"
 
@@ -112,6 +114,10 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, Persistent, E
   std::shared_ptr<DbDll> dbDll() const { return source_->dbDll(); }
   DbHandle logonHandle() const { return source_->logonHandle(); }
 
+  // ---- Rowsets of commands that mustn't run again, but were opened for their columns alone ----
+  void keepUnread(const std::u16string& commandText, RowsetHandle rowset);
+  RowsetHandle takeUnread(const std::u16string& commandText);  // none: it is to run
+
   // ---- For its source ----
   bool isOpen() const { return state_ == QEConnectionOpen || state_ == QEConnectionOpenDesignOnly; }
   // For a user who has no right to it.
@@ -188,6 +194,7 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, Persistent, E
   QEChangeTypeEnum parameterChanges_ = QEChange_None;
 
   std::unordered_set<CQETable*> boundTables_;
+  std::unordered_map<std::u16string, RowsetHandle> unread_;  // by their commands
 };
 
 using CQEConnections = QEObjectCollection<IQEConnections, IQEConnection>;

@@ -18,7 +18,7 @@ enum QEOpenRowsetOptionEnum : std::int32_t {
   QEOpenRowset_ScrollableCursorRequired = 64,  // the rows of several sources go forward only, all the same
   QEOpenRowset_BookmarksRequired = 128,
   QEOpenRowset_CaseSensitiveStringData = 256,
-  QEOpenRowset_ForSchemaOnly = 512,
+  QEOpenRowset_ForSchemaOnly = 512,  // of a command, which the next move reads
 };
 
 struct IQESortField : IQEBase {

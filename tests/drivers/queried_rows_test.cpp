@@ -4,6 +4,7 @@
 #include <tvqe/query.h>
 
 #include <algorithm>
+#include <functional>
 #include <map>
 
 #include "core/collection.h"
@@ -425,6 +426,124 @@ TEST_F(QueriedRows, OfACommandThatWritesAreKept) {
   EXPECT_EQ(show(rows(u"SELECT count(*) + 0 FROM written")[0][0]).back(), '4');
 }
 
+// Opened for its columns first, or read again and again by the engine itself.
+TEST_F(QueriedRows, OfACommandThatWritesAreWrittenOnce) {
+  if (isSqlite()) return;  // its driver gives none
+  makeTable(u"once", u"x INTEGER");
+  makeTable(u"beside", u"x INTEGER");
+  run(u"INSERT INTO beside VALUES (1), (2), (3)");
+  const std::u16string insert = u"INSERT INTO once VALUES (1), (2) RETURNING x";
+  const auto open = [&](const Variant& source, QEOpenRowsetOptionEnum options = QEOpenRowset_Default) {
+    ComPtr<IQERowset> rowset;
+    EXPECT_EQ(connection()->OpenRowset(source, options, Variant(), rowset.put()), S_OK) << reason();
+    return rowset;
+  };
+  const auto openColumns = [&] { return open(Variant(insert), QEOpenRowset_ForSchemaOnly); };
+  const auto tableOfColumns = [&] { return ask(openColumns().get(), &IQERowset::BuildTableForRowset); };
+  const auto resync = [&](const ComPtr<IQETable>& table) {
+    QEChangeTypeEnum changes[4]{};
+    EXPECT_EQ(table->Resync(nullptr, &changes[0], &changes[1], &changes[2], &changes[3]), S_OK) << reason();
+  };
+  const auto tableByHand = [&] {
+    ComPtr<IQETable> table;
+    connection()->MakeTable(Bstr(u"made").get(), nullptr, nullptr, Bstr(u"made").get(), QETableType_RowsetTable,
+                            VARIANT_TRUE, table.put());
+    table->put_RowsetCommandText(Bstr(insert).get());
+    resync(table);
+    return table;
+  };
+  const auto sorted = [&](const ComPtr<IQETable>& table) {
+    startQuery();
+    const auto fields = itemsOf<IQEField>(ask(table.get(), &IQETable::get_Fields).get());
+    ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(fields.at(0).get());
+    ask(query.get(), &IQEQueryInfo::get_SortFields)->Add(fields.at(0).get(), VARIANT_FALSE);
+    return fields.at(0);
+  };
+  const auto joined = [&](const ComPtr<IQETable>& table, bool isParent) {
+    const auto key = sorted(table);
+    const auto other = field(u"2:beside.x");
+    ComPtr<IQELink> link;
+    session->CreateLink(link.put());
+    link->put_FromField((isParent ? key : other).get());
+    link->put_ToField((isParent ? other : key).get());
+    ask(query.get(), &IQEQueryInfo::get_Links)->Add(link.get());
+    ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(other.get());
+  };
+  const auto openQuery = [&] {
+    ComPtr<IQERowset> rowset;
+    EXPECT_EQ(query->OpenRowset(QEOpenRowset_CreateComposite, rowset.put()), S_OK) << reason();
+    return rowset;
+  };
+
+  const std::pair<const char*, std::function<ComPtr<IQERowset>()>> ways[] = {
+      {"itself", [&] { return open(Variant(insert)); }},
+      {"its columns", openColumns},
+      {"another one, after its columns", [&] { return openColumns(), openColumns(), open(Variant(insert)); }},
+      {"its table", [&] { return open(Variant(tableOfColumns().get())); }},
+      {"its table's rowset",
+       [&] {
+         const auto table = tableOfColumns();
+         resync(table);
+         ComPtr<IQERowset> rowset;
+         table->get_Rowset(Variant(), rowset.put());
+         return rowset;
+       }},
+      {"a table made by hand", [&] { return sorted(tableByHand()), openQuery(); }},
+      {"sorted", [&] { return sorted(tableOfColumns()), openQuery(); }},
+      {"joined as a parent", [&] { return joined(tableOfColumns(), true), openQuery(); }},
+      {"joined as a child", [&] { return joined(tableOfColumns(), false), openQuery(); }},
+      {"a child made by hand", [&] { return joined(tableByHand(), false), openQuery(); }},
+      {"saved",
+       [&] {
+         auto rowset = open(Variant(insert));
+         Variant data;
+         EXPECT_EQ(rowset->Encapsulate(Variant(), QESaveFormat_Default, 0, QEEncapsulateRowset_Default, &data), S_OK);
+         return rowset;
+       }},
+  };
+  const auto written = [&] { return rows(u"SELECT x FROM once").size(); };
+  for (const auto& [way, openIt] : ways) {
+    SCOPED_TRACE(way);
+    run(u"DELETE FROM once");
+    const auto rowset = openIt();
+    ASSERT_TRUE(rowset);
+    for (int i = 0; i < 2; ++i) {
+      EXPECT_EQ(rowset->MoveFirst(), S_OK) << reason();
+      Rows found = rowsOf(rowset);
+      if (found.size() == 3) found.pop_back();  // of the other table alone
+      EXPECT_TRUE(found == (Rows{"1", "2"}) || found == (Rows{"1 1", "2 2"})) << testing::PrintToString(found);
+    }
+    EXPECT_EQ(written(), 2u);
+  }
+
+  // Rows that somebody else has taken don't come back by writing others.
+  const auto columns = openColumns();
+  const auto taken = open(Variant(insert));
+  run(u"DELETE FROM once");
+  EXPECT_EQ(columns->MoveFirst(), E_FAIL);
+  EXPECT_EQ(reason(),
+            "The command has run already, and may change data when it runs again. Open a new rowset to run it.");
+  EXPECT_EQ(written(), 0u);
+  open(Variant(insert));
+  EXPECT_EQ(written(), 2u);
+}
+
+TEST_F(QueriedRows, AreNoneOfACommandThatOnlyWrites) {
+  makeTable(u"silent", u"x INTEGER");
+  const std::u16string command = u"INSERT INTO silent VALUES (1)";
+  for (const bool isOtherFirst : {false, true}) {
+    ComPtr<IQERowset> columns, rowset;
+    EXPECT_EQ(connection()->OpenRowset(Variant(command), QEOpenRowset_ForSchemaOnly, Variant(), columns.put()), S_OK);
+    ASSERT_TRUE(columns) << reason();
+    if (isOtherFirst) connection()->OpenRowset(Variant(command), QEOpenRowset_Default, Variant(), rowset.put());
+    else rowset = columns;
+    ASSERT_TRUE(rowset) << reason();
+    for (int i = 0; i < 2; ++i) rowset->MoveFirst();
+    EXPECT_EQ(rowsOf(rowset), Rows());
+    EXPECT_EQ(rows(u"SELECT x FROM silent").size(), isOtherFirst ? 2u : 1u);
+  }
+}
+
 // Most of them name no columns for their results.
 TEST_F(QueriedRows, OfProceduresNeedNoListedColumns) {
   if (isSqlite()) return;  // it has none
@@ -434,11 +553,15 @@ TEST_F(QueriedRows, OfProceduresNeedNoListedColumns) {
       u"FUNCTION call_rows(n INTEGER) RETURNS SETOF called LANGUAGE sql AS 'SELECT * FROM called WHERE a > n'",
       u"PROCEDURE call_nothing(n INTEGER) LANGUAGE sql AS 'DELETE FROM called WHERE a = n'",
       u"PROCEDURE call_out(n INTEGER, INOUT m INTEGER) LANGUAGE plpgsql AS 'BEGIN m := n * 2; END'",
-      u"FUNCTION call_value(n INTEGER) RETURNS INTEGER LANGUAGE sql AS 'SELECT n + 1'"};
+      u"FUNCTION call_value(n INTEGER) RETURNS INTEGER LANGUAGE sql AS 'SELECT n + 1'",
+      u"FUNCTION call_writing(n INTEGER) RETURNS SETOF called LANGUAGE sql AS "
+      u"'INSERT INTO called VALUES (n * 3, ''z'') RETURNING *'"};
   const std::u16string mariaDb[] = {u"PROCEDURE call_rows(n INTEGER) SELECT * FROM called WHERE a > n",
                                     u"PROCEDURE call_nothing(n INTEGER) DELETE FROM called WHERE a = n",
                                     u"PROCEDURE call_out(n INTEGER, OUT m INTEGER) SET m = n * 2",
-                                    u"FUNCTION call_value(n INTEGER) RETURNS INTEGER DETERMINISTIC RETURN n + 1"};
+                                    u"FUNCTION call_value(n INTEGER) RETURNS INTEGER DETERMINISTIC RETURN n + 1",
+                                    u"PROCEDURE call_writing(n INTEGER) INSERT INTO called VALUES (n * 3, 'z') "
+                                    u"RETURNING a, b"};
   for (const std::u16string& procedure : isPostgres() ? postgres : mariaDb) run(u"CREATE " + procedure);
   const auto call = [&](const char16_t* name) {
     const auto procedure = table(name);
@@ -453,6 +576,10 @@ TEST_F(QueriedRows, OfProceduresNeedNoListedColumns) {
                                         rowset.put())))
       return Rows{"failed: " + reason()};
     Rows rows = rowsOf(rowset);
+    if (!rows.empty()) {
+      rowset->MoveFirst();
+      EXPECT_EQ(rowsOf(rowset), rows);
+    }
     const auto output = ask(rowset.get(), &IQERowset::get_ParameterOutputValues);
     for (const auto& item : itemsOf<IQEParameterValue>(output.get()))
       rows.push_back("out " + toUtf8(VariantToString(ask(item.get(), &IQEParameterValue::get_Value))));
@@ -463,6 +590,8 @@ TEST_F(QueriedRows, OfProceduresNeedNoListedColumns) {
   EXPECT_EQ(call(u"call_value"), Rows{"out 4"});
   EXPECT_EQ(call(u"call_nothing"), Rows());
   EXPECT_EQ(rows(u"SELECT a FROM called").size(), 1u);
+  EXPECT_EQ(call(u"call_writing"), Rows{"9 z"});
+  EXPECT_EQ(rows(u"SELECT a FROM called").size(), 2u);
   startQuery();
   EXPECT_EQ(rowsOfQuery(), Rows{"failed: The query has no field of a table. Add the fields that it should read."});
   for (const std::u16string& procedure : isPostgres() ? postgres : mariaDb)
