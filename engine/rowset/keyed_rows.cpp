@@ -17,7 +17,8 @@ namespace {
 constexpr std::size_t blockRows = 256;
 constexpr std::size_t manyKeys = 256;  // for one command, unless their number hardly matters to the source
 constexpr std::size_t mostKeys = 8192;
-constexpr std::size_t bytesOfAnswer = 128;  // about
+constexpr std::size_t mostUnsureKeys = 8 * mostKeys;  // where rows are known, but not which keys they equal
+constexpr std::size_t bytesOfAnswer = 128;            // about
 constexpr std::chrono::duration<double> slowLookUp(0.005);
 
 Variant listOf(const std::vector<Variant>& values) {
@@ -242,6 +243,8 @@ bool KeyedRows::askSource(std::span<const KeyValue> key, const RowKey& wanted, b
     answers_.clear();
     answerRows_.reset();
   }
+  // There is no index that would find the keys of a few rows sooner.
+  if (isComplete_ && mostKeysAtOnce_ == mostKeys) keysAtOnce_ = mostKeysAtOnce_ = mostUnsureKeys;
   Question question;
   question.values.resize(keyColumns_.size());
   const auto start = Clock::now();
