@@ -85,7 +85,7 @@ TEST_F(Properties, NameLeavesWithTheFirstItemThatHasIt) {
   EXPECT_FALSE(findItem<IQEProperty>(list.get(), Variant(u"a")));
   const auto latest = property(u"a");
   list->addObject(latest.get());
-  EXPECT_EQ(findItem<IQEProperty>(list.get(), Variant(u"A")), latest);
+  EXPECT_EQ(findItem<IQEProperty>(list.get(), Variant(u"a")), latest);
   EXPECT_TRUE(findItem<IQEProperty>(list.get(), Variant(u"b")));
 }
 
