@@ -1,8 +1,9 @@
 // Rows of one database joined with those of another: through the engine, as a good plain program does it, with block
 // reads and a hash table, and for one of them by SQLite itself with both files attached. Each ratio is asked for in the
-// same run.
+// same run. One join is of a server's tables, where TVQE_TEST_CONNECTION leads to one.
 
 #include <benchmark/benchmark.h>
+#include <tvplatform/files.h>
 #include <tvplatform/text.h>
 
 #include <array>
@@ -26,16 +27,42 @@ const std::filesystem::path& directory() {
   return path;
 }
 
+// The tables of a join. Rows have a number and texts, by one of which they may be linked.
+struct Join {
+  const char* name;
+  int parentRows;
+  int childRows;
+  int textCount = 1;
+  int tableCount = 2;
+  const char* keyType = "INTEGER";  // of the child's numbers
+  const char* childText = "'Name '";
+  bool isByText = false;
+  bool ignoresCase = false;
+  bool isOrdered = false;   // links are by the group, and the parent's number is no greater
+  bool isOnServer = false;  // in a file for each table otherwise
+};
+
+constexpr int mostTexts = 4;
+
+std::filesystem::path fileOf(const Join& join, int table) {
+  return directory() / (std::string(join.name) + static_cast<char>('0' + table) + ".db");
+}
+std::string tableOf(const Join& join, int table) {
+  return join.isOnServer ? "joined_rows" + std::to_string(table) : "t";
+}
+std::u16string server() { return environmentValue(u"TVQE_TEST_CONNECTION"); }
+
 // A connection of ODBC's own, which fetches rows in blocks.
 class Odbc {
  public:
   static constexpr std::size_t rowsPerBlock = 500;
 
-  explicit Odbc(const std::string& file) {
+  Odbc(const Join& join, int table) {
     SQLAllocHandle(SQL_HANDLE_ENV, nullptr, &environment_);
     SQLSetEnvAttr(environment_, SQL_ATTR_ODBC_VERSION, reinterpret_cast<SQLPOINTER>(SQL_OV_ODBC3), 0);
     SQLAllocHandle(SQL_HANDLE_DBC, environment_, &connection_);
-    std::string text = "DRIVER=SQLite3;StepAPI=1;BigInt=1;Database=" + (directory() / file).string();
+    std::string text = join.isOnServer ? toUtf8(server())
+                                       : "DRIVER=SQLite3;StepAPI=1;BigInt=1;Database=" + fileOf(join, table).string();
     SQLDriverConnect(connection_, nullptr, reinterpret_cast<SQLCHAR*>(text.data()), SQL_NTS, nullptr, 0, nullptr,
                      SQL_DRIVER_NOPROMPT);
     SQLAllocHandle(SQL_HANDLE_STMT, connection_, &statement_);
@@ -82,38 +109,20 @@ struct Texts {
   }
 };
 
-// The tables of a join. Rows have a number and texts, by one of which they may be linked.
-struct Join {
-  const char* name;
-  int parentRows;
-  int childRows;
-  int textCount = 1;
-  int tableCount = 2;
-  const char* keyType = "INTEGER";  // of the child's numbers
-  const char* childText = "'Name '";
-  bool isByText = false;
-  bool ignoresCase = false;
-  bool isOrdered = false;  // links are by the group, and the parent's number is no greater
-};
-
-constexpr int mostTexts = 4;
-
-std::string fileOf(const Join& join, int table) {
-  return std::string(join.name) + static_cast<char>('0' + table) + ".db";
-}
-
 void makeTables(const Join& join) {
   for (int table = 0; table < join.tableCount; ++table) {
-    if (exists(directory() / fileOf(join, table))) continue;
-    Odbc odbc(fileOf(join, table));
+    if (!join.isOnServer && exists(fileOf(join, table))) continue;
+    Odbc odbc(join, table);
+    if (join.isOnServer) odbc.execute("DROP TABLE IF EXISTS " + tableOf(join, table));
     std::string columns = std::string("id ") + (table == 0 ? "INTEGER" : join.keyType) + ", g INTEGER";
     std::string values = "n, n / 2";
     for (int text = 0; text < join.textCount; ++text) {
       columns += ", t" + std::to_string(text) + " VARCHAR(40)" + (join.ignoresCase ? " COLLATE NOCASE" : "");
       values += std::string(", ") + (table == 0 ? "'Name '" : join.childText) + " || n";
     }
-    odbc.execute("CREATE TABLE t (" + columns + ")");
-    odbc.execute("INSERT INTO t WITH RECURSIVE r(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM r WHERE n < " +
+    odbc.execute("CREATE TABLE " + tableOf(join, table) + " (" + columns + ")");
+    odbc.execute("INSERT INTO " + tableOf(join, table) +
+                 " WITH RECURSIVE r(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM r WHERE n < " +
                  std::to_string(table == 0 ? join.parentRows : join.childRows) + ") SELECT " + values + " FROM r");
   }
 }
@@ -168,11 +177,12 @@ class EngineJoin {
   }
   void addTable(int table) {
     const auto connection = get(session_.get(), &IQESession::CreateConnection);
-    const auto file = directory() / fileOf(join_, table);
-    ThrowIfFailed(connection->put_ConnectionString(Bstr(u"Data File=" + file.u16string()).get()));
+    if (join_.isOnServer) ThrowIfFailed(connection->put_DatabaseDLL(Bstr(u"odbc").get()));
+    const std::u16string source = join_.isOnServer ? server() : u"Data File=" + fileOf(join_, table).u16string();
+    ThrowIfFailed(connection->put_ConnectionString(Bstr(source).get()));
     ThrowIfFailed(connection->Open(QEOpenConnection_Default));
     const auto tables = get(connection.get(), &IQEConnection::get_Tables);
-    ThrowIfFailed(tables->get_Item(Variant(u"t"), tables_.emplace_back().put()));
+    ThrowIfFailed(tables->get_Item(Variant(fromUtf8(tableOf(join_, table))), tables_.emplace_back().put()));
     const auto required = get(query_.get(), &IQEQueryInfo::get_RequiredFields);
     ThrowIfFailed(required->Add(field(table, "id").get()));
     for (int text = 0; text < join_.textCount; ++text)
@@ -204,10 +214,10 @@ void joinByEngine(benchmark::State& state, const Join& join) {
 // The rows of a table, one after the other.
 class PlainRows {
  public:
-  PlainRows(const Join& join, int table) : odbc_(fileOf(join, table)), textCount_(join.textCount) {
+  PlainRows(const Join& join, int table) : odbc_(join, table), textCount_(join.textCount) {
     std::string columns = "id, g";
     for (int text = 0; text < textCount_; ++text) columns += ", t" + std::to_string(text);
-    odbc_.execute("SELECT " + columns + " FROM t");
+    odbc_.execute("SELECT " + columns + " FROM " + tableOf(join, table));
     for (int text = 0; text < textCount_; ++text) texts_.emplace_back(odbc_, static_cast<SQLUSMALLINT>(3 + text));
   }
 
@@ -291,7 +301,7 @@ void joinPlainly(benchmark::State& state, const Join& join) {
 void lookUpPlainly(benchmark::State& state, const Join& join) {
   makeTables(join);
   for (auto _ : state) {
-    Odbc child(fileOf(join, 1));
+    Odbc child(join, 1);
     SQLSetStmtAttr(child.statement(), SQL_ATTR_ROW_ARRAY_SIZE, reinterpret_cast<SQLPOINTER>(1), 0);
     SQLINTEGER key = 0;
     SQLBindParameter(child.statement(), 1, SQL_PARAM_INPUT, SQL_C_SLONG, SQL_INTEGER, 0, 0, &key, 0, nullptr);
@@ -319,8 +329,8 @@ void lookUpPlainly(benchmark::State& state, const Join& join) {
 void joinBySqlite(benchmark::State& state, const Join& join) {
   makeTables(join);
   for (auto _ : state) {
-    Odbc odbc(fileOf(join, 0));
-    odbc.execute("ATTACH '" + (directory() / fileOf(join, 1)).string() + "' AS other");
+    Odbc odbc(join, 0);
+    odbc.execute("ATTACH '" + fileOf(join, 1).string() + "' AS other");
     odbc.execute("SELECT a.id, a.t0, b.id, b.t0 FROM t a JOIN other.t b ON a.id = b.id");
     const Numbers leftIds(odbc, 1), rightIds(odbc, 3);
     const Texts leftNames(odbc, 2), rightNames(odbc, 4);
@@ -353,6 +363,7 @@ constexpr Join joins[] = {
     {.name = "manyChildren", .parentRows = 1'000'000, .childRows = 10'000'000},
     {.name = "manyParents", .parentRows = 10'000'000, .childRows = 1'000'000},
 };
+constexpr Join onServer{.name = "server", .parentRows = 100'000, .childRows = 100'000, .isOnServer = true};
 constexpr Join fewWithMany{
     .name = "few", .parentRows = 1'000, .childRows = 10'000'000, .keyType = "INTEGER PRIMARY KEY"};
 
@@ -364,6 +375,10 @@ const bool areRegistered = [] {
   for (const Join& join : joins) {
     add("engine", join, joinByEngine);
     add("plain", join, joinPlainly);
+  }
+  if (!server().empty()) {
+    add("engine", onServer, joinByEngine);
+    add("plain", onServer, joinPlainly);
   }
   add("sqlite", hundredThousand, joinBySqlite);
   add("engine", fewWithMany, joinByEngine);
