@@ -14,7 +14,6 @@ namespace {
 MemoryRepository* currentRepository = nullptr;
 
 constexpr HRESULT notFound = failureCode(0x80047018);
-constexpr HRESULT noRight = failureCode(0x80047012);
 
 template <class To, class From>
 std::vector<ComPtr<To>> as(const std::vector<From>& objects) {
