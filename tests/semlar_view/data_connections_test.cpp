@@ -124,7 +124,8 @@ TEST_F(DataConnectionsOfAView, CannotBeOpenedWithoutTheRight) {
   const auto isRefused = [&] {
     connection = connectTo(u"Sales");
     const auto child = itemsOf<IQEConnection>(children().get()).front();
-    EXPECT_EQ(child->OpenUsedChildren(nullptr, QEOpenConnection_Default), child->Open(QEOpenConnection_Default));
+    const HRESULT opened = child->Open(QEOpenConnection_Default);
+    EXPECT_EQ(child->OpenUsedChildren(nullptr, QEOpenConnection_Default), opened);
     return child->Open(QEOpenConnection_Default) == QE_E_OPEN_FAILED && errorText() == u"Failed to open the connection";
   };
   EXPECT_FALSE(isRefused());

@@ -220,7 +220,8 @@ TEST_F(GeneratedViewQueries, GiveTheRowsOfOneSource) {
     std::ranges::sort(expected);
     ASSERT_EQ(actual, expected);
   }
-  EXPECT_GT(rowCount, 3000u);
+  // How many there are depends on the order in which a compiler has arguments made.
+  EXPECT_GT(rowCount, 2000u);
   EXPECT_GT(sortedCount, 50u);
 }
 
