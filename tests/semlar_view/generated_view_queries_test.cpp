@@ -186,7 +186,7 @@ struct GeneratedViewQueries : ViewQueryTest {
 TEST_F(GeneratedViewQueries, GiveTheRowsOfOneSource) {
   std::size_t rowCount = 0;
   std::size_t sortedCount = 0;
-  for (int i = 0; i < 400; ++i) {
+  for (int i = 0; i < 500; ++i) {
     const unsigned layout = start();
     const std::size_t sortCount = static_cast<std::size_t>(number(0, 2));
     const bool isDistinct = chance(4);
@@ -220,8 +220,7 @@ TEST_F(GeneratedViewQueries, GiveTheRowsOfOneSource) {
     std::ranges::sort(expected);
     ASSERT_EQ(actual, expected);
   }
-  // How many there are depends on the order in which a compiler has arguments made.
-  EXPECT_GT(rowCount, 2000u);
+  EXPECT_GT(rowCount, 3000u);
   EXPECT_GT(sortedCount, 50u);
 }
 
