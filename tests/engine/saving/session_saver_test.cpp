@@ -219,9 +219,8 @@ TEST_F(SessionSaver, EndsWithObjectsThatReferToThemselves) {
   children->Add(node.get());
   info->put_RangeInfo(node.get());
   EXPECT_EQ(save(info), E_UNEXPECTED);
-  EXPECT_EQ(ask(node.get(), &IQERangeInfoNode::get_ChildNodes)->Remove(Variant(0)), S_OK);
   info->put_RangeInfo(nullptr);
-  children->Remove(Variant(0));  // it would never be freed
+  EXPECT_EQ(children->Remove(Variant(0)), S_OK);  // it would never be freed
 
   ComPtr<IQEParameter> parameter;
   connection->MakeConnectionParameter(Bstr(u"P").get(), nullptr, QEInputParameter, QEUnknownValue, 0, 0, VARIANT_TRUE,
