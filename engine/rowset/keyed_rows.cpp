@@ -29,6 +29,20 @@ Variant listOf(const std::vector<Variant>& values) {
   return Variant(std::move(list), VT_VARIANT);
 }
 
+// Throws for a value that can't be compared here.
+void addTo(RowKey& key, const Variant& value, QEValueTypeEnum type) {
+  if (key.add(value, type)) return;
+  Variant converted = value;
+  ConvertToFieldType(converted, ValueTypeToVarType(type));
+  if (!key.add(converted, type)) throw QEException(E_UNEXPECTED);
+}
+
+RowKey partOf(const Variant& value, QEValueTypeEnum type) {
+  RowKey part;
+  addTo(part, value, type);
+  return part;
+}
+
 std::vector<ComPtr<IQEField>> fieldsOf(const ColumnFields& columns) {
   if (const auto* fields = std::get_if<std::vector<ComPtr<IQEField>>>(&columns)) return *fields;
   return {};
@@ -90,15 +104,12 @@ bool KeyedRows::knowsColumns(std::span<const KeyValue> key) {
   return isSupported_ && std::ranges::equal(key, keyColumns_, {}, &KeyValue::column, &KeyColumn::column);
 }
 
-// None for a row that has a null there, and is no key's. Throws for a value that can't be compared here.
+// None for a row that has a null there, and is no key's.
 std::optional<RowKey> KeyedRows::keyOf(std::span<const Variant> row) const {
   RowKey key;
   for (const auto& [column, type] : keyColumns_) {
     if (VariantIsNull(row[column])) return std::nullopt;
-    if (key.add(row[column], type)) continue;
-    Variant converted = row[column];
-    ConvertToFieldType(converted, ValueTypeToVarType(type));
-    if (!key.add(converted, type)) throw QEException(E_UNEXPECTED);
+    addTo(key, row[column], type);
   }
   return key;
 }
@@ -199,7 +210,29 @@ bool KeyedRows::add(Question& question, std::vector<Variant> values, const RowKe
   if (!converted.isSame(key)) return false;  // the field can't hold it
   question.byLooseKey.emplace(key.loose, question.keys.size());
   question.keys.push_back(key);
-  for (std::size_t i = 0; i < values.size(); ++i) question.values[i].push_back(std::move(values[i]));
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    if (values.size() > 1) {
+      const RowKey part = partOf(values[i], keyColumns_[i].type);
+      const auto [begin, end] = question.parts[i].equal_range(part.loose);
+      if (std::none_of(begin, end, [&](const auto& known) { return known.second.isSame(part); }))
+        question.parts[i].emplace(part.loose, part);
+    }
+    question.values[i].push_back(std::move(values[i]));
+  }
+  return true;
+}
+
+// Whether a row that the source let pass must be that of the key: no other value could stand for one of its parts.
+bool KeyedRows::isOnlyKeyOf(const Question& question, std::size_t key, std::span<const Variant> row) const {
+  if (keyColumns_.size() == 1) return true;
+  for (std::size_t i = 0; i < keyColumns_.size(); ++i) {
+    const auto [column, type] = keyColumns_[i];
+    const RowKey part = partOf(row[column], type), own = partOf(question.values[i][key], type);
+    const auto [first, last] = question.parts[i].equal_range(part.loose);
+    if (std::any_of(first, last,
+                    [&](const auto& known) { return known.second.mayEqual(part) && !known.second.isSame(own); }))
+      return false;
+  }
   return true;
 }
 
@@ -247,6 +280,7 @@ bool KeyedRows::askSource(std::span<const KeyValue> key, const RowKey& wanted, b
   if (isComplete_ && mostKeysAtOnce_ == mostKeys) keysAtOnce_ = mostKeysAtOnce_ = mostUnsureKeys;
   Question question;
   question.values.resize(keyColumns_.size());
+  question.parts.resize(keyColumns_.size());
   const auto start = Clock::now();
   try {
     std::vector<Variant> values;
@@ -287,7 +321,8 @@ void KeyedRows::keepAnswers(const Question& question) {
       if (question.keys[known->second].mayEqual(*key)) owners.push_back(known->second);
     // The source takes more for equal than is known here.
     if (owners.empty() && keyColumns_.size() == 1) throw QEException(E_UNEXPECTED);
-    if (owners.size() == 1) found[owners[0]].push_back(place);
+    if (owners.size() == 1 && (question.keys[owners[0]].isSame(*key) || isOnlyKeyOf(question, owners[0], row)))
+      found[owners[0]].push_back(place);
     else
       for (const std::size_t owner : owners) isUnsure[owner] = true;
   };

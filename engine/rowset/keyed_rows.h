@@ -65,7 +65,8 @@ class KeyedRows final : public RowSource {
   struct Question {
     std::vector<RowKey> keys;
     std::unordered_multimap<std::uint32_t, std::size_t> byLooseKey;
-    std::vector<std::vector<Variant>> values;  // of each column
+    std::vector<std::vector<Variant>> values;                           // of each column
+    std::vector<std::unordered_multimap<std::uint32_t, RowKey>> parts;  // the same without doubles, by their loose key
   };
 
   bool knowsColumns(std::span<const KeyValue> key);
@@ -80,6 +81,7 @@ class KeyedRows final : public RowSource {
   bool isKnown(const RowKey& key);
   bool add(Question& question, std::vector<Variant> values, const RowKey& key) const;
   void addNextKeys(Question& question);
+  bool isOnlyKeyOf(const Question& question, std::size_t key, std::span<const Variant> row) const;
   ComPtr<IQERangeInfoNode> criteriaFor(const Question& question) const;
   bool askSource(std::span<const KeyValue> key, const RowKey& wanted, bool alone);
   void keepAnswers(const Question& question);

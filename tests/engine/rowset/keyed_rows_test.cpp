@@ -33,9 +33,12 @@ struct KeyedRowsTest : RowsetTest {
   }
 
   void open(QEValueTypeEnum type, std::vector<Variant> wanted, std::vector<Variant> rows) {
+    open(keys(type, std::move(wanted)), keys(type, std::move(rows)));
+  }
+  void open(MemoryRows::Data wanted, MemoryRows::Data rows) {
     parent = child = nullptr;
-    parentData = keys(type, std::move(wanted));
-    childData = keys(type, std::move(rows));
+    parentData = std::move(wanted);
+    childData = std::move(rows);
     childTable = engineObject<CQETable>(makeTable(u"Child").get());
     for (const FieldDescription& field : childData.fields)
       childData.queryFields.emplace_back(childTable->addField(field).get());
@@ -44,11 +47,21 @@ struct KeyedRowsTest : RowsetTest {
   void attach(std::unique_ptr<RowSource> source) {
     child = make<CQERowset>(session->sessionLink(), RowsetDescription{.name = u"Child", .connection = connection},
                             std::move(source));
-    const auto link = make<CQELinkNode>(session->sessionLink());
-    link->put_LinkOperator(QEEqualLink);
-    link->put_FromField(ask(column(parent.get(), 1).get(), &IQERowsetColumn::get_Field).get());
-    link->put_ToField(ask(column(child.get(), 1).get(), &IQERowsetColumn::get_Field).get());
-    ASSERT_EQ(parent->AttachChildRowset(child.get(), link.get()), S_OK);
+    ComPtr<IQELinkNode> links;
+    for (int i = 1; i < static_cast<int>(childData.fields.size()); ++i) {
+      const auto key = link(ask(column(parent.get(), i).get(), &IQERowsetColumn::get_Field), QEEqualLink,
+                            ask(column(child.get(), i).get(), &IQERowsetColumn::get_Field));
+      if (!links) {
+        links = key;
+        continue;
+      }
+      const auto both = make<CQELinkNode>(session->sessionLink());
+      both->put_LinkOperator(QEAndLink);
+      both->put_FromSubTree(links.get());
+      both->put_ToSubTree(key.get());
+      links = both;
+    }
+    ASSERT_EQ(parent->AttachChildRowset(child.get(), links.get()), S_OK);
   }
   void attachKeyedRows(KeyedRowsLimits limits) {
     attach(std::make_unique<KeyedRows>(session->sessionLink(), std::make_unique<MemoryRows>(childData),
@@ -118,6 +131,23 @@ TEST_F(KeyedRowsTest, FindsWhatItsSourceTakesForEqual) {
       }
     }
   }
+}
+
+// Looked up at once, keys let rows pass that have the parts of different ones.
+TEST_F(KeyedRowsTest, RowBelongsToTheKeyThatHasAllItsParts) {
+  const auto pairs = [](std::initializer_list<std::pair<const char16_t*, const char16_t*>> values) {
+    MemoryRows::Data data = keys(QEStringValue, {});
+    data.fields.push_back({.name = u"Second", .type = QEStringValue});
+    for (const auto& [first, second] : values)
+      data.rows.push_back({Variant(static_cast<std::int32_t>(data.rows.size() + 1)), Variant(first), Variant(second)});
+    return data;
+  };
+  open(pairs({{u"q", u"q"}, {u"b", u"y"}, {u"c", u"x"}, {u"b\u00E4", u"x"}, {u"D", u"d"}}),
+       pairs({{u"b", u"x"}, {u"d", u"D"}, {u"C", u"x"}}));
+  childData.isCaseSensitive = false;
+  attachKeyedRows({.patience = onlyLookUps});
+  EXPECT_EQ(found(), (std::vector<Values>{{}, {}, {3}, {}, {2}}));
+  EXPECT_EQ(childData.walks, 3);  // one for the key that could also be that of "b" and "x"
 }
 
 struct ManyKeys : KeyedRowsTest {
