@@ -30,7 +30,7 @@ constexpr BufferType bufferTypes[] = {
     {QEInt64sValue, SQL_C_SBIGINT, 8},
     {QEInt64uValue, SQL_C_UBIGINT, 8},
     {QENumberValue, SQL_C_DOUBLE, 8},
-    {QEBooleanValue, SQL_C_BIT, 1},
+    {QEBooleanValue, SQL_C_UTINYINT, 1},  // as a bit, the driver of MariaDB takes values for null
     {QEDateValue, SQL_C_TYPE_DATE, sizeof(SQL_DATE_STRUCT)},
     {QETimeValue, SQL_C_TYPE_TIME, sizeof(SQL_TIME_STRUCT)},
     {QEDatetimeValue, SQL_C_TYPE_TIMESTAMP, sizeof(SQL_TIMESTAMP_STRUCT)},
@@ -171,8 +171,14 @@ std::optional<DbDateTime> Column::dateTime(std::string_view bytes) const {
 
 void Column::convert(std::string_view bytes, VARIANT& value) const {
   switch (bufferType_) {
-    case SQL_C_STINYINT:
     case SQL_C_UTINYINT:
+      if (valueType_ == QEBooleanValue) {
+        value.vt = VT_BOOL;
+        value.boolVal = bytes[0] ? VARIANT_TRUE : VARIANT_FALSE;
+        break;
+      }
+      [[fallthrough]];
+    case SQL_C_STINYINT:
     case SQL_C_SSHORT:
     case SQL_C_USHORT:
     case SQL_C_SLONG:
@@ -185,10 +191,6 @@ void Column::convert(std::string_view bytes, VARIANT& value) const {
       return setInteger(value, valueIn<std::int64_t>(bytes));
     case SQL_C_UBIGINT:
       return setUnsigned(value, valueIn<std::uint64_t>(bytes));
-    case SQL_C_BIT:
-      value.vt = VT_BOOL;
-      value.boolVal = bytes[0] ? VARIANT_TRUE : VARIANT_FALSE;
-      break;
     case SQL_C_TYPE_DATE:
     case SQL_C_TYPE_TIME:
     case SQL_C_TYPE_TIMESTAMP:

@@ -76,6 +76,7 @@ class DriverValues : public SourceUnderTest {
          {{u"'2026-12-31 23:59:59.123'", date(2026, 12, 31, 86399, 123)},
           {u"'1850-02-03 06:00:00'", date(1850, 2, 3, 21600)}}},
         {u"BOOLEAN", {{u"true", boolean(true)}, {u"false", boolean(false)}}},
+        {isMariaDb() ? u"BIT(1)" : u"BOOLEAN", {{u"true", Variant(true)}, {u"false", Variant(false)}}},
         {blobType(), {{blob(u"00ff7f"), bytes({"\0\xFF\x7F", 3})}, {blob(u"20"), bytes(" ")}}},
     };
   }
