@@ -94,8 +94,11 @@ void Connection::addGeneratedFields(const DbTableInfo& table, std::vector<Owned<
   const std::shared_ptr<Statement> statement = startStatement();
   statement->prepare(u"SELECT * FROM " + quoteTable(dialect_, table));
   statement->describe();
+  // Of a name with a point, results have only what stands behind it.
+  std::vector<Owned<DbFieldInfo>> columns = Rowset(statement, {}).fetchRowsetFields();
+  if (columns.size() <= fields.size()) return;
   std::size_t position = 0;
-  for (auto& field : Rowset(statement, {}).fetchRowsetFields()) {
+  for (auto& field : columns) {
     const bool isListed = std::ranges::any_of(fields, [&](const Owned<DbFieldInfo>& listed) {
       return equalNoCase(textOf(listed->name), textOf(field->name));
     });

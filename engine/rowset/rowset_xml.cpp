@@ -17,6 +17,15 @@ namespace {
 constexpr std::uint32_t rootName = 190;
 constexpr std::uint32_t defaultRowsetName = 195;
 
+// A source may keep values of any type in a column. What isn't of its type is shown as it is.
+std::u16string textOf(QEValueTypeEnum type, const Variant& value) {
+  try {
+    return ValueToText(type, value);
+  } catch (const QEException&) {
+    return VariantToText(value);
+  }
+}
+
 class RowsetXmlGenerator final : public XmlDocumentGenerator {
  public:
   RowsetXmlGenerator(CQERowset& rowset, QEEncapsulateRowsetOptionEnum parts, std::int32_t maximumRows,
@@ -104,7 +113,7 @@ class RowsetXmlGenerator final : public XmlDocumentGenerator {
     for (const Column& column : rowset.columns) {
       const Variant& value = column.column->valueForHosts();
       if (VariantIsNull(value)) continue;
-      writer_.WriteElement(column.name, ReadableXmlText(ValueToText(column.type, value)));
+      writer_.WriteElement(column.name, ReadableXmlText(textOf(column.type, value)));
     }
     for (const Rowset& child : rowset.children) writeRows(child, false);
     writer_.EndElement(rowset.name);

@@ -98,6 +98,18 @@ TEST_F(DriverCatalogue, DescribesGeneratedFields) {
   EXPECT_EQ(fields[1]->valueType, fields[0]->valueType);
 }
 
+TEST_F(DriverCatalogue, ListsFieldsWithPointsInTheirNames) {
+  makeTable(u"flowers", quoted(u"Sepal.Length") + u" INTEGER, " + quoted(u"Length") + u" VARCHAR(10), " +
+                            quoted(u"Petal.Width") + u" INTEGER");
+  std::vector<Owned<DbFieldInfo>> fields;
+  expectNoError(driver_->DbFetchTableFields(connection_, *table(u"flowers"), 0, nullptr, nullptr, fields, &error_));
+  ASSERT_EQ(fields.size(), 3u);
+  EXPECT_EQ(textOf(fields[0]->name), u"Sepal.Length");
+  EXPECT_EQ(fields[1]->valueType, QEStringValue);
+  EXPECT_EQ(textOf(fields[2]->name), u"Petal.Width");
+  EXPECT_EQ(fields[2]->valueType, fields[0]->valueType);
+}
+
 // Drivers know such types as texts or as bytes, and not always their size.
 TEST_F(DriverCatalogue, DescribesUuidsAsTexts) {
   makeTable(u"documents", u"id UUID");

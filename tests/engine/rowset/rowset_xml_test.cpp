@@ -110,6 +110,15 @@ TEST_F(RowsetXml, TakesRowsFromTheFirstOneOn) {
   EXPECT_EQ(xmlOf(opened(none).get()), "failed " + std::to_string(QE_E_ROWSET_EMPTY & 0xFFFF));
 }
 
+TEST_F(RowsetXml, ShowsValuesOfOtherTypesThanTheirColumns) {
+  MemoryRows::Data data{.fields = {{.name = u"N", .type = QEInt8sValue}, {.name = u"D", .type = QEDateValue}},
+                        .rows = {{Variant(300), Variant(u"soon")}, {Variant(u""), Variant(1e300)}}};
+  EXPECT_EQ(xmlOf(opened(data).get(), QERowsetXml_IncludeData),
+            "<?xml version=\"1.0\"?>\r\n<DocumentElement>\r\n"
+            "  <Rows>\r\n    <N>300</N>\r\n    <D>soon</D>\r\n  </Rows>\r\n"
+            "  <Rows>\r\n    <N></N>\r\n    <D>1.000000E+300</D>\r\n  </Rows>\r\n</DocumentElement>\r\n");
+}
+
 TEST_F(RowsetXml, EveryTextMakesADocumentThatCanBeRead) {
   std::u16string all;
   for (int character = 0xFFFF; character >= 0; --character) all += static_cast<char16_t>(character);
