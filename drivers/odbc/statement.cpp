@@ -9,6 +9,20 @@ namespace tv::odbc {
 
 using namespace std::chrono_literals;
 
+namespace {
+
+bool hasFailedWith(std::string_view stateClass, SQLSMALLINT handleType, SQLHANDLE handle) {
+  char state[6] = {};
+  SQLGetDiagField(handleType, handle, 1, SQL_DIAG_SQLSTATE, state, sizeof state, nullptr);
+  return std::string_view(state).starts_with(stateClass);
+}
+
+DriverError lostConnection(const DriverError& reason) {
+  return {reason.status(), u"The connection to the data source is lost. Close it and open it again.", reason.texts()};
+}
+
+}  // namespace
+
 void requireWellFormed(std::u16string_view text) {
   if (isWellFormed(text)) return;
   throw DriverError(DbErr_InvalidArgument, u"A text for the data source has half of a character: a surrogate alone.");
@@ -17,7 +31,12 @@ void requireWellFormed(std::u16string_view text) {
 Statement::Statement(std::shared_ptr<Source> source) : source_(std::move(source)) {
   const std::lock_guard lock(source_->calls_);
   if (!source_->isOpen_) throw DriverError(DbErr_InvalidArgument, u"The connection is closed.");
-  handle_ = Handle(SQL_HANDLE_STMT, source_->handle());
+  try {
+    handle_ = Handle(SQL_HANDLE_STMT, source_->handle());
+  } catch (const std::bad_alloc&) {
+    if (!hasFailedWith("08", SQL_HANDLE_DBC, source_->handle())) throw;
+    throw lostConnection(lastError(SQL_HANDLE_DBC, source_->handle(), source_->isWide(), queryFailed));
+  }
   source_->statements_.insert(this);
 }
 
@@ -40,14 +59,11 @@ SQLRETURN Statement::check(SQLRETURN result) {
   if (!handle_.get()) throw DriverError(DbErr_InvalidArgument, u"The connection is closed.");
   const DriverError failure = error();
   if (!failedWith("08")) throw failure;
-  throw DriverError(failure.status(), u"The connection to the data source is lost. Close it and open it again.",
-                    failure.texts());
+  throw lostConnection(failure);
 }
 
 bool Statement::failedWith(std::string_view stateClass) const {
-  char state[6] = {};
-  SQLGetDiagField(SQL_HANDLE_STMT, handle_.get(), 1, SQL_DIAG_SQLSTATE, state, sizeof state, nullptr);
-  return std::string_view(state).starts_with(stateClass);
+  return hasFailedWith(stateClass, SQL_HANDLE_STMT, handle_.get());
 }
 
 void Statement::setAttribute(SQLINTEGER attribute, SQLULEN value) {

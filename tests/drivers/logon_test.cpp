@@ -72,6 +72,22 @@ TEST_F(DriverLogon, LateCallsDoNoHarm) {
   EXPECT_EQ(driver_->DbLogoffServer(opened.connection), DbErr_NoError);
 }
 
+TEST_F(DriverLogon, EveryCallTellsThatTheConnectionIsLost) {
+  if (isSqlite()) GTEST_SKIP() << "has no server";
+  const Opened opened = open(connectionString());
+  DbHandle rowset = 0;
+  const std::u16string end =
+      isPostgres() ? u"SELECT pg_terminate_backend(pg_backend_pid())" : u"KILL CONNECTION CONNECTION_ID()";
+  EXPECT_NE(driver_->DbExecuteQuery(opened.connection, 3, nullptr, nullptr, end, {}, rowset, nullptr, &error_),
+            DbErr_NoError);
+  for (int i = 0; i < 3; ++i) {
+    std::vector<Owned<DbTableInfo>> tables;
+    EXPECT_NE(driver_->DbFetchTableList(opened.connection, nullptr, nullptr, false, tables, &error_), DbErr_NoError);
+    EXPECT_TRUE(texts().starts_with("The connection to the data source is lost.")) << texts();
+  }
+  driver_->DbLogoffServer(opened.connection);
+}
+
 // Data files go by their content, whatever their names hold.
 TEST_F(DriverLogon, DataFiles) {
   if (!isSqlite()) return;
