@@ -15,6 +15,7 @@ namespace {
 // Values that are longer than this are fetched again in one piece.
 constexpr std::size_t longestCell = 4096;
 
+// A time comes as a text: it may be a span of more than a day, or a negative one.
 struct BufferType {
   std::uint32_t valueType;
   SQLSMALLINT type;
@@ -32,7 +33,6 @@ constexpr BufferType bufferTypes[] = {
     {QENumberValue, SQL_C_DOUBLE, 8},
     {QEBooleanValue, SQL_C_UTINYINT, 1},  // as a bit, the driver of MariaDB takes values for null
     {QEDateValue, SQL_C_TYPE_DATE, sizeof(SQL_DATE_STRUCT)},
-    {QETimeValue, SQL_C_TYPE_TIME, sizeof(SQL_TIME_STRUCT)},
     {QEDatetimeValue, SQL_C_TYPE_TIMESTAMP, sizeof(SQL_TIMESTAMP_STRUCT)},
 };
 
@@ -83,7 +83,8 @@ Column::Column(Statement& statement, SQLUSMALLINT ordinal, std::uint32_t wantedT
 
   const Source& source = statement.source();
   const auto plain = std::ranges::find(bufferTypes, valueType_, &BufferType::valueType);
-  const bool needsText = source.hasLooseTypes() || (source.inventsDates() && valueType_ == QEDateValue);
+  hasWholeSeconds_ = valueType_ == QETimeValue && !source.hasLooseTypes();
+  const bool needsText = source.hasLooseTypes() || (source.inventsDates() && isDateOrTime(valueType_));
   if (plain != std::end(bufferTypes) && !needsText) {
     bufferType_ = plain->type;
     width_ = longest_ = plain->width;
@@ -160,16 +161,26 @@ std::optional<DbDateTime> Column::dateTime(std::string_view bytes) const {
   switch (bufferType_) {
     case SQL_C_TYPE_DATE:
       return dateTimeOf(valueIn<SQL_DATE_STRUCT>(bytes));
-    case SQL_C_TYPE_TIME:
-      return dateTimeOf(valueIn<SQL_TIME_STRUCT>(bytes));
     case SQL_C_TYPE_TIMESTAMP:
       return dateTimeOf(valueIn<SQL_TIMESTAMP_STRUCT>(bytes));
-    default:
-      return parseDateTime(bytes);
+    default: {
+      auto result = parseDateTime(bytes);
+      if (result && hasWholeSeconds_) result->nanoseconds = 0;
+      return result;
+    }
   }
 }
 
+// What no date of a VARIANT can be comes as a text.
+void Column::convertDate(std::string_view bytes, VARIANT& value) const {
+  if (const auto date = dateTime(bytes)) return setDateTime(value, *date);
+  if (bufferType_ == SQL_C_TYPE_DATE) return setText(value, textOf(valueIn<SQL_DATE_STRUCT>(bytes)));
+  if (bufferType_ == SQL_C_TYPE_TIMESTAMP) return setText(value, textOf(valueIn<SQL_TIMESTAMP_STRUCT>(bytes)));
+  setText(value, bytes);
+}
+
 void Column::convert(std::string_view bytes, VARIANT& value) const {
+  if (isDateOrTime(valueType_)) return convertDate(bytes, value);
   switch (bufferType_) {
     case SQL_C_UTINYINT:
       if (valueType_ == QEBooleanValue) {
@@ -191,10 +202,6 @@ void Column::convert(std::string_view bytes, VARIANT& value) const {
       return setInteger(value, valueIn<std::int64_t>(bytes));
     case SQL_C_UBIGINT:
       return setUnsigned(value, valueIn<std::uint64_t>(bytes));
-    case SQL_C_TYPE_DATE:
-    case SQL_C_TYPE_TIME:
-    case SQL_C_TYPE_TIMESTAMP:
-      return setDateTime(value, *dateTime(bytes));
     case SQL_C_BINARY:
       return setBlob(value, bytes);
     case SQL_C_WCHAR:

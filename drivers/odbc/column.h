@@ -64,12 +64,14 @@ class Column {
     return length;
   }
   void convert(std::string_view bytes, VARIANT& value) const;
+  void convertDate(std::string_view bytes, VARIANT& value) const;
   std::optional<DbDateTime> dateTime(std::string_view bytes) const;
 
   SQLUSMALLINT ordinal_;
   std::u16string name_;
   SourceType type_;
   std::uint32_t valueType_;
+  bool hasWholeSeconds_;  // as conditions on it have
   SQLSMALLINT bufferType_;
   std::size_t width_;
   std::size_t longest_;  // value that fits, without the terminator

@@ -25,6 +25,15 @@ void setMagnitude(VARIANT& value, std::uint64_t magnitude, bool isNegative) {
   setDecimal(value, decimal);
 }
 
+std::int32_t makeDate(int year, int month, int day) {
+  return year >= 100 && year <= 9999 ? MakeDbDate(year, month, day) : noDbDate;
+}
+
+std::u16string digits(std::int32_t number, std::size_t count) {
+  const std::u16string text = toText(std::int64_t{std::abs(number)});
+  return (number < 0 ? u"-" : u"") + std::u16string(count - std::min(count, text.size()), u'0') + text;
+}
+
 std::uint32_t wholeMilliseconds(std::uint32_t nanoseconds) { return nanoseconds - nanoseconds % 1'000'000; }
 
 std::optional<double> parseDouble(std::string_view text) {
@@ -95,13 +104,6 @@ bool parseInto(VARIANT& value, std::string_view text, std::uint32_t valueType) {
       return parseDecimal(value, text);
     case QENumberValue:
       return parseNumber(value, text);
-    case QEDateValue:
-    case QETimeValue:
-    case QEDatetimeValue: {
-      const auto dateTime = parseDateTime(text);
-      if (dateTime) setDateTime(value, *dateTime);
-      return dateTime.has_value();
-    }
     default:
       return false;
   }
@@ -148,14 +150,26 @@ void setDateTime(VARIANT& value, const DbDateTime& dateTime) {
   value.date = DbDateToVariantDate(dateTime);
 }
 
-DbDateTime dateTimeOf(const SQL_DATE_STRUCT& date) { return {.date = MakeDbDate(date.year, date.month, date.day)}; }
+std::optional<DbDateTime> dateTimeOf(const SQL_DATE_STRUCT& date) {
+  const DbDateTime result{.date = makeDate(date.year, date.month, date.day)};
+  return result.date == noDbDate ? std::nullopt : std::optional(result);
+}
 
-DbDateTime dateTimeOf(const SQL_TIME_STRUCT& time) { return {.time = MakeDbTime(time.hour, time.minute, time.second)}; }
+std::optional<DbDateTime> dateTimeOf(const SQL_TIMESTAMP_STRUCT& timestamp) {
+  auto result = dateTimeOf(SQL_DATE_STRUCT{timestamp.year, timestamp.month, timestamp.day});
+  if (!result) return std::nullopt;
+  result->time = MakeDbTime(timestamp.hour, timestamp.minute, timestamp.second);
+  result->nanoseconds = wholeMilliseconds(timestamp.fraction);
+  return result;
+}
 
-DbDateTime dateTimeOf(const SQL_TIMESTAMP_STRUCT& timestamp) {
-  return {.date = MakeDbDate(timestamp.year, timestamp.month, timestamp.day),
-          .time = MakeDbTime(timestamp.hour, timestamp.minute, timestamp.second),
-          .nanoseconds = wholeMilliseconds(timestamp.fraction)};
+std::u16string textOf(const SQL_DATE_STRUCT& date) {
+  return digits(date.year, 4) + u'-' + digits(date.month, 2) + u'-' + digits(date.day, 2);
+}
+
+std::u16string textOf(const SQL_TIMESTAMP_STRUCT& timestamp) {
+  return textOf(SQL_DATE_STRUCT{timestamp.year, timestamp.month, timestamp.day}) + u' ' + digits(timestamp.hour, 2) +
+         u':' + digits(timestamp.minute, 2) + u':' + digits(timestamp.second, 2);
 }
 
 std::optional<DbDateTime> parseDateTime(std::string_view text) {
@@ -172,8 +186,7 @@ std::optional<DbDateTime> parseDateTime(std::string_view text) {
   if (text.ends_with('Z')) text.remove_suffix(1);
   DbDateTime result;
   if (text.size() >= 10 && text[4] == '-' && text[7] == '-') {
-    const int year = number(0, 4);
-    if (year >= 0) result.date = MakeDbDate(year, number(5, 2), number(8, 2));
+    result.date = makeDate(number(0, 4), number(5, 2), number(8, 2));
     if (result.date == noDbDate) return std::nullopt;
     if (text.size() == 10) return result;
     if (text[10] != ' ' && text[10] != 'T') return std::nullopt;

@@ -21,13 +21,16 @@ void setUnsigned(VARIANT& value, std::uint64_t number);  // as a decimal
 void setDateTime(VARIANT& value, const DbDateTime& dateTime);
 
 // In whole milliseconds, since the engine gives no more back when it looks for the value.
-DbDateTime dateTimeOf(const SQL_DATE_STRUCT& date);
-DbDateTime dateTimeOf(const SQL_TIME_STRUCT& time);
-DbDateTime dateTimeOf(const SQL_TIMESTAMP_STRUCT& timestamp);
-// Of a date, a time or both, as in 2026-12-31 23:59:59.999; none for another text.
+// None for what no date of a VARIANT can be: it has the years from 100 to 9999.
+std::optional<DbDateTime> dateTimeOf(const SQL_DATE_STRUCT& date);
+std::optional<DbDateTime> dateTimeOf(const SQL_TIMESTAMP_STRUCT& timestamp);
+// Of a date, a time or both, as in 2026-12-31 23:59:59.999.
 std::optional<DbDateTime> parseDateTime(std::string_view text);
 
-// A text as a value of the type. What is none of that type stays a text.
+std::u16string textOf(const SQL_DATE_STRUCT& date);
+std::u16string textOf(const SQL_TIMESTAMP_STRUCT& timestamp);
+
+// A text as a value of the type, which is none of dates or times. What is none of that type stays a text.
 void setParsed(VARIANT& value, std::string_view text, std::uint32_t valueType);
 
 // Converts in place, if the value can be one of the type.

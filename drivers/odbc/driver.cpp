@@ -1,7 +1,10 @@
 #include "driverkit/driver.h"
 
+#include <odbcinst.h>
+
 #include "odbc/capabilities.h"
 #include "odbc/connection.h"
+#include "odbc/handle.h"
 #include "odbc/logon.h"
 
 namespace tv::odbc {
@@ -9,6 +12,14 @@ namespace {
 
 class OdbcDriver final : public Driver {
  public:
+  // The driver manager finds out where its settings are at its first use. A second thread that comes meanwhile finds
+  // none, and then nobody does for 20 seconds. Each of its two libraries does so.
+  OdbcDriver() {
+    const Handle environment(SQL_HANDLE_ENV, nullptr);
+    char ignored[2];
+    SQLGetPrivateProfileString("ODBC", "Pooling", "", ignored, sizeof ignored, "odbcinst.ini");
+  }
+
   bool isThreadSafe() override { return true; }
 
   std::uint32_t getInfo(DriverConnection* connection, std::uint32_t code) override {

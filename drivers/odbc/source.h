@@ -48,7 +48,7 @@ class Source {
   // SQLite keeps values of any type in any column. Its driver gives null for what isn't of the declared
   // type, and shortens what doesn't fit, unless it is asked for texts.
   bool hasLooseTypes() const { return hasLooseTypes_; }
-  // PostgreSQL's driver gives today for a date that it can't express, such as infinity, unless it is asked for texts.
+  // PostgreSQL's driver gives today, or a part of it, for a date that it can't express, unless it is asked for texts.
   bool inventsDates() const { return inventsDates_; }
 
   // What the source says of itself: empty, or `otherwise`, when it doesn't.

@@ -72,6 +72,28 @@ TEST_F(HostRowset, HasEachOfSeveralFieldsWithTheSameName) {
     EXPECT_EQ(VariantGetInt32(value(rowset, i)), static_cast<std::int32_t>(i));
 }
 
+// They must not become other dates, nor keep other rows from being read.
+TEST_F(HostRowset, HasWhatNoDateCanBeAsText) {
+  const std::u16string timestamp = isMariaDb() ? u"DATETIME" : u"TIMESTAMP";
+  std::vector<std::pair<std::u16string, std::string>> values{{u"DATE", "0050-01-02"},
+                                                             {timestamp, "0050-01-02 03:04:05"}};
+  if (isPostgres()) values.insert(values.end(), {{u"TIME", "24:00:00"}, {timestamp, "0050-01-02 00:00:00 BC"}});
+  else values.insert(values.end(), {{u"TIME", "838:59:59"}, {u"TIME", "-00:00:01"}});
+  std::u16string columns, literals;
+  for (const auto& [type, text] : values) {
+    columns += u", c" + toText(std::int64_t(literals.size())) + u' ' + type;
+    literals += u", '" + fromUtf8(text) + u"'";
+  }
+  makeTable(u"host_dates", u"id INTEGER" + columns);
+  run(u"INSERT INTO host_dates VALUES (1" + literals + u")");
+  run(u"INSERT INTO host_dates (id) VALUES (2)");
+  const auto rowset = openRowset(u"SELECT * FROM host_dates ORDER BY id");
+  for (std::size_t i = 0; i < values.size(); ++i) EXPECT_EQ(show(value(rowset, i + 1)), "8:" + values[i].second);
+  EXPECT_EQ(rowset->MoveNext(), S_OK);
+  EXPECT_EQ(value(rowset, 1).vt, VT_EMPTY);
+  EXPECT_EQ(rowset->MoveNext(), S_FALSE);
+}
+
 TEST_F(HostRowset, HasLongValuesWhole) {
   const std::u16string text(100'000, u'\u00e9');
   std::u16string bytes;
@@ -245,11 +267,7 @@ struct JoinedHostBuffers : HostBuffers {
         bound.push_back({tables[i] + u'.' + field, buffers_[bound.size()].data(), size});
       }
     }
-    ComPtr<IQELink> link;
-    session_->CreateLink(link.put());
-    link->put_FromField(keys[0].get());
-    link->put_ToField(keys[1].get());
-    ask(query.get(), &IQEQueryInfo::get_Links)->Add(link.get());
+    link(query, keys[0], keys[1]);
     ComPtr<IQERowset> rowset;
     query->OpenRowsetWithBindingInfo(bindingsOf(*session_, bound), QEOpenRowset_CreateComposite, rowset.put());
     return rowset;

@@ -134,11 +134,7 @@ TEST_F(SavedRowsOfSources, MayComeFromTwoOfThem) {
     for (const auto& field : fields) ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(field.get());
     keys.push_back(fields.at(0));
   }
-  ComPtr<IQELink> link;
-  session_->CreateLink(link.put());
-  link->put_FromField(keys[0].get());
-  link->put_ToField(keys[1].get());
-  ask(query.get(), &IQEQueryInfo::get_Links)->Add(link.get());
+  link(query, keys[0], keys[1]);
   ComPtr<IQERowset> rowset;
   EXPECT_EQ(query->OpenRowset(QEOpenRowset_CreateComposite, rowset.put()), S_OK);
   expectSameWhenLoaded(rowset);
