@@ -21,6 +21,8 @@ TEST_F(RangeInfoNode, StatesAConditionWithValuesOfTheFieldsType) {
   EXPECT_EQ(ask(created.get(), &IQERangeInfoNode::get_Value).vt, VT_EMPTY);
   EXPECT_EQ(created->put_Operator(static_cast<QERangeOperatorEnum>(0)), S_OK);
   EXPECT_EQ(describe(created.get()), "Id:0:");
+  EXPECT_EQ(created->put_Value(Variant(true)), S_OK);
+  EXPECT_EQ(VariantGetInt32(ask(created.get(), &IQERangeInfoNode::get_Value)), 1);
 }
 
 TEST_F(RangeInfoNode, TypeDecidesWhatANodeHas) {
