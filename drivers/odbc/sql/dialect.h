@@ -28,6 +28,7 @@ struct Dialect {
   // Whether any column holds values of any type, as in SQLite. Dates are texts then (see date_texts.h), and
   // numbers are read with 15 digits. Other sources take ODBC's escape clauses, as in {d '2026-12-31'}.
   bool hasLooseTypes = false;
+  bool readsJson = false;  // as SQLite does, which gives a list of many values in one text
   // Where dates are texts: whether an index begins with the column. Empty when nobody knows.
   std::function<bool(const DbTableInfo& table, std::u16string_view column)> isIndexed;
   // Whether a backslash in a text takes the meaning from the character after it.

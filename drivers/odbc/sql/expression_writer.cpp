@@ -26,6 +26,23 @@ constexpr std::u16string_view summaryOpenings[] = {
     u"",          u"SUM(",    u"AVG(", u"MAX(", u"MIN(", u"COUNT(", u"COUNT(DISTINCT ", u"STDDEV_SAMP(", u"STDDEV_POP(",
     u"VAR_SAMP(", u"VAR_POP("};
 
+bool isText(const DbValue& value) {
+  return value.valueKind == DbValueKind_Single && value.valueType == QEStringValue && value.data;
+}
+
+// Without any character that could mean something to the command around it.
+void addJson(std::u16string& json, std::u16string_view text) {
+  static constexpr char16_t digits[] = u"0123456789abcdef";
+  json += u'"';
+  for (const char16_t character : text) {
+    const bool isPlain = character >= 0x80 || (character >= u'0' && character <= u'9') || character == u' ' ||
+                         (character >= u'a' && character <= u'z') || (character >= u'A' && character <= u'Z');
+    if (isPlain) json += character;
+    else json.append(u"\\u00").append({digits[character >> 4], digits[character & 15]});
+  }
+  json += u'"';
+}
+
 [[noreturn]] void fail(std::u16string text) { throw DriverError(DbErr_InvalidArgument, std::move(text)); }
 
 }  // namespace
@@ -125,11 +142,27 @@ std::u16string ExpressionWriter::values(std::span<const DbValue* const> values) 
     for (const DbValue* value : values) add(writeLiteral(dialect_, *value, value->valueType, true));
     return list;
   }
+  if (dialect_.readsJson && std::ranges::all_of(values, [&](const DbValue* value) {
+        return isText(*value) || isLiteral(*value);
+      }))
+    return jsonValues(values);
   for (const DbValue* value : values) {
     values_.emplace_back(value);
     if (!parameterText_) add(u"?");
   }
   return parameterText_ ? parameterText_(values_.size() - values.size(), values.size()) : list;
+}
+
+// The sign makes them values without a type, which are compared as that of the other side.
+std::u16string ExpressionWriter::jsonValues(std::span<const DbValue* const> values) const {
+  std::u16string list = u"SELECT +value FROM json_each('";
+  char16_t separator = u'[';
+  for (const DbValue* value : values) {
+    list += std::exchange(separator, u',');
+    if (isText(*value)) addJson(list, textOf(static_cast<const char16_t*>(value->data)));
+    else list += writeLiteral(dialect_, *value, value->valueType, true);
+  }
+  return list += u"]')";
 }
 
 bool ExpressionWriter::isFull(std::size_t more) const {

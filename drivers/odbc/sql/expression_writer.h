@@ -53,6 +53,7 @@ class ExpressionWriter {
 
  private:
   bool isLiteral(const DbValue& value) const;
+  std::u16string jsonValues(std::span<const DbValue* const> values) const;
   bool isFull(std::size_t more) const;  // so that further values have to be literals
 
   const Dialect& dialect_;
