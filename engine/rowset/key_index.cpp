@@ -29,42 +29,47 @@ void KeyIndex::build() {
     Row* place = &lists_[listOf(entry.key)];
     while (*place != none && !entries_[*place].key.isSame(entry.key)) place = &entries_[*place].otherKeys;
     entry.next = std::exchange(*place, row);
-    if (entry.next != none) entry.otherKeys = std::exchange(entries_[entry.next].otherKeys, none);
+    if (entry.next == none) ++keyCount_;
+    else entry.otherKeys = std::exchange(entries_[entry.next].otherKeys, none);
+  }
+}
+
+template <class Accept>
+void KeyIndex::collect(const RowKey& key, Places& places, Accept&& accepts) {
+  if (file_) {
+    return visitFile(key, [&](const Entry& entry) {
+      if (accepts(entry.key)) places.push_back(entry.place);
+    });
+  }
+  for (Row other = lists_.empty() ? none : lists_[listOf(key)]; other != none; other = entries_[other].otherKeys) {
+    if (!accepts(entries_[other].key)) continue;
+    for (Row row = other; row != none; row = entries_[row].next) places.push_back(entries_[row].place);
   }
 }
 
 bool KeyIndex::find(const RowKey& key, Places& places) {
   bool isSure = true;
-  const auto look = [&](const Entry& entry) {
-    if (entry.key.isSame(key)) return true;
-    isSure = isSure && !entry.key.mayEqual(key);
+  collect(key, places, [&](const RowKey& other) {
+    if (other.isSame(key)) return true;
+    isSure = isSure && !other.mayEqual(key);
     return false;
-  };
-  if (file_) {
-    visitFile(key, [&](const Entry& entry) {
-      if (look(entry)) places.push_back(entry.place);
-    });
-    return isSure;
-  }
-  for (Row other = lists_.empty() ? none : lists_[listOf(key)]; other != none; other = entries_[other].otherKeys) {
-    if (!look(entries_[other])) continue;
-    for (Row row = other; row != none; row = entries_[row].next) places.push_back(entries_[row].place);
-  }
+  });
   return isSure;
 }
 
-void KeyIndex::findSimilar(const RowKey& key, Places& places) {
-  const auto isSimilar = [&](const Entry& entry) { return entry.key.isSame(key) || entry.key.mayEqual(key); };
-  if (file_) {
-    visitFile(key, [&](const Entry& entry) {
-      if (isSimilar(entry)) places.push_back(entry.place);
-    });
-    return;
-  }
-  for (Row other = lists_.empty() ? none : lists_[listOf(key)]; other != none; other = entries_[other].otherKeys) {
-    if (!isSimilar(entries_[other])) continue;
-    for (Row row = other; row != none; row = entries_[row].next) places.push_back(entries_[row].place);
-  }
+bool KeyIndex::isSure(const RowKey& key) {
+  Places ignored;
+  bool isSure = true;
+  collect(key, ignored, [&](const RowKey& other) {
+    isSure = isSure && (other.isSame(key) || !other.mayEqual(key));
+    return false;
+  });
+  return isSure;
+}
+
+void KeyIndex::findSimilar(const RowKey& key, Places& places, const Accepts& accepts) {
+  collect(key, places,
+          [&](const RowKey& other) { return other.isSame(key) || (other.mayEqual(key) && accepts(other)); });
   std::ranges::sort(places);  // as the source gave them
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <limits>
 #include <memory>
 #include <vector>
@@ -23,8 +24,13 @@ class KeyIndex {
   void build();
   // Appends those with the same key. False when some source may take other keys of the index for equal.
   bool find(const RowKey& key, Places& places);
-  // Appends those, too.
-  void findSimilar(const RowKey& key, Places& places);
+  // Whether it gives all that any source takes for equal.
+  bool isSure(const RowKey& key);
+  // Appends the rows with this key, and with those that are accepted among the ones that some source takes for equal.
+  using Accepts = std::function<bool(const RowKey& key)>;
+  void findSimilar(const RowKey& key, Places& places, const Accepts& accepts);
+  // How many different ones there are, as far as that is known.
+  std::size_t keyCount() const { return keyCount_; }
 
  private:
   using Row = std::uint32_t;
@@ -44,10 +50,14 @@ class KeyIndex {
   // Calls `visit` with each entry that has the same loose key in the file.
   template <class Visit>
   void visitFile(const RowKey& key, Visit&& visit);
+  // Calls `accepts` with the keys that may be this one, and appends the rows with those for which it returns true.
+  template <class Accept>
+  void collect(const RowKey& key, Places& places, Accept&& accepts);
 
   const std::size_t memoryLimit_;
   std::vector<Entry> entries_;
   std::vector<Row> lists_;
+  std::size_t keyCount_ = 0;
 
   std::unique_ptr<RowSorter> sorter_;  // of all entries, once there are too many
   std::unique_ptr<Spool> file_;        // these, by their loose keys

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <unordered_set>
 
 #include "core/getters.h"
 #include "core/value_types.h"
@@ -17,30 +18,16 @@ namespace {
 constexpr std::size_t blockRows = 256;
 constexpr std::size_t manyKeys = 256;  // for one command, unless their number hardly matters to the source
 constexpr std::size_t mostKeys = 8192;
-constexpr std::size_t mostUnsureKeys = 8 * mostKeys;  // where rows are known, but not which keys they equal
-constexpr std::size_t bytesOfAnswer = 128;            // about
+constexpr std::size_t mostUnsureKeys = 32 * mostKeys;  // where rows are known, but not which keys they equal
 constexpr std::chrono::duration<double> slowLookUp(0.005);
 
-Variant listOf(const std::vector<Variant>& values) {
-  if (values.size() == 1) return values[0];
-  SafeArray list(VT_VARIANT, values.size());
-  const ArrayAccess<VARIANT> elements(list.get());
-  for (std::size_t i = 0; i < values.size(); ++i) elements[i] = Variant(values[i]).detach();
-  return Variant(std::move(list), VT_VARIANT);
-}
-
 // Throws for a value that can't be compared here.
-void addTo(RowKey& key, const Variant& value, QEValueTypeEnum type) {
-  if (key.add(value, type)) return;
+RowKey keyOf(const Variant& value, QEValueTypeEnum type) {
+  if (const auto key = RowKey::of(value, type)) return *key;
   Variant converted = value;
   ConvertToFieldType(converted, ValueTypeToVarType(type));
-  if (!key.add(converted, type)) throw QEException(E_UNEXPECTED);
-}
-
-RowKey partOf(const Variant& value, QEValueTypeEnum type) {
-  RowKey part;
-  addTo(part, value, type);
-  return part;
+  if (const auto key = RowKey::of(converted, type)) return *key;
+  throw QEException(E_UNEXPECTED);
 }
 
 std::vector<ComPtr<IQEField>> fieldsOf(const ColumnFields& columns) {
@@ -80,8 +67,7 @@ void KeyedRows::forgetRows() {
   fetchTime_ = lookUpTime_ = latestLookUp_ = {};
   keysAtOnce_ = 1;
   keysAsked_ = 0;
-  answers_.clear();
-  answerRows_.reset();
+  forgetAnswers();
   found_.clear();
   isFound_ = false;
 }
@@ -98,20 +84,31 @@ bool KeyedRows::knowsColumns(std::span<const KeyValue> key) {
     for (const KeyValue& part : key) {
       const QEValueTypeEnum type = ask(fields_[part.column].get(), &IQEField::get_DataType, QEUnknownValue);
       isSupported_ = isSupported_ && RowKey::supports(type);
-      keyColumns_.push_back({part.column, type});
+      keyColumns_.push_back({part.column, type, fields_[part.column]});
     }
   }
   return isSupported_ && std::ranges::equal(key, keyColumns_, {}, &KeyValue::column, &KeyColumn::column);
 }
 
-// None for a row that has a null there, and is no key's.
-std::optional<RowKey> KeyedRows::keyOf(std::span<const Variant> row) const {
-  RowKey key;
-  for (const auto& [column, type] : keyColumns_) {
-    if (VariantIsNull(row[column])) return std::nullopt;
-    addTo(key, row[column], type);
+// False for a row that has a null there, and is no key's.
+bool KeyedRows::readKey(std::span<const Variant> row, std::vector<RowKey>& parts) const {
+  parts.clear();
+  for (const KeyColumn& column : keyColumns_) {
+    if (VariantIsNull(row[column.column])) return false;
+    parts.push_back(keyOf(row[column.column], column.type));
   }
-  return key;
+  return true;
+}
+
+// The same for a key of the parent's next rows, which must be of the column's type.
+bool KeyedRows::readNextKey(std::span<const Variant> key, std::vector<RowKey>& parts) const {
+  parts.clear();
+  for (std::size_t i = 0; i < key.size(); ++i) {
+    const auto part = VariantIsNull(key[i]) ? std::nullopt : RowKey::of(key[i], keyColumns_[i].type);
+    if (!part) return false;
+    parts.push_back(*part);
+  }
+  return true;
 }
 
 // ---- Fetching all rows ----
@@ -164,16 +161,18 @@ void KeyedRows::startFetching() {
 
 void KeyedRows::fetchBlock() {
   const bool isAtEnd = allRows_->readRows(columns_, blockRows, block_) < blockRows;
+  std::vector<RowKey> parts;
   for (std::span<const Variant> rest = block_; !rest.empty(); rest = rest.subspan(columns_.size())) {
     const auto row = rest.first(columns_.size());
     const StoredRows::Place place = allStored_->append(row);
-    if (const auto key = keyOf(row)) index_->add(*key, place);
+    if (readKey(row, parts)) index_->add(RowKey::of(parts), place);
   }
   block_.clear();
   if (!isAtEnd) return;
   index_->build();
   isFetching_ = false;
   isComplete_ = true;
+  forgetAnswers();
 }
 
 void KeyedRows::stopFetching() {
@@ -190,156 +189,128 @@ void KeyedRows::stopFetching() {
 
 // ---- Asking the source ----
 
+void KeyedRows::forgetAnswers() {
+  answers_.clear();
+  answerRows_.reset();
+}
+
 bool KeyedRows::isKnown(const RowKey& key) {
-  if (answers_.contains(key.exact)) return true;
-  KeyIndex::Places ignored;
-  return isComplete_ && index_->find(key, ignored);
+  return answers_.find(key) || (isComplete_ && index_->isSure(key));
 }
 
-// False for a key that can't be asked for beside those that are there.
-bool KeyedRows::add(Question& question, std::vector<Variant> values, const RowKey& key) const {
-  const auto isSimilar = [&](const RowKey& other) { return other.isSame(key) || other.mayEqual(key); };
-  const auto [first, last] = question.byLooseKey.equal_range(key.loose);
-  if (std::any_of(first, last, [&](const auto& known) { return isSimilar(question.keys[known.second]); })) return false;
-  RowKey converted;
-  for (std::size_t i = 0; i < values.size(); ++i) {
-    const QEValueTypeEnum type = keyColumns_[i].type;
-    values[i] = ConvertRangeValue(type, std::move(values[i]));
-    if (!converted.add(values[i], type)) return false;
-  }
-  if (!converted.isSame(key)) return false;  // the field can't hold it
-  question.byLooseKey.emplace(key.loose, question.keys.size());
-  question.keys.push_back(key);
-  for (std::size_t i = 0; i < values.size(); ++i) {
-    if (values.size() > 1) {
-      const RowKey part = partOf(values[i], keyColumns_[i].type);
-      const auto [begin, end] = question.parts[i].equal_range(part.loose);
-      if (std::none_of(begin, end, [&](const auto& known) { return known.second.isSame(part); }))
-        question.parts[i].emplace(part.loose, part);
-    }
-    question.values[i].push_back(std::move(values[i]));
-  }
-  return true;
-}
-
-// Whether a row that the source let pass must be that of the key: no other value could stand for one of its parts.
-bool KeyedRows::isOnlyKeyOf(const Question& question, std::size_t key, std::span<const Variant> row) const {
-  if (keyColumns_.size() == 1) return true;
-  for (std::size_t i = 0; i < keyColumns_.size(); ++i) {
-    const auto [column, type] = keyColumns_[i];
-    const RowKey part = partOf(row[column], type), own = partOf(question.values[i][key], type);
-    const auto [first, last] = question.parts[i].equal_range(part.loose);
-    if (std::any_of(first, last,
-                    [&](const auto& known) { return known.second.mayEqual(part) && !known.second.isSame(own); }))
-      return false;
-  }
-  return true;
-}
-
-void KeyedRows::addNextKeys(Question& question) {
+void KeyedRows::addNextKeys(KeyQuestion& question) {
   std::vector<Variant> values;
+  std::vector<RowKey> parts;
   const std::size_t width = keyColumns_.size();
-  const std::size_t wanted = keysAtOnce_ - question.keys.size();
-  next_.rows->readAhead(next_.columns, wanted, values);
-  for (auto value = values.begin(); value != values.end(); value += static_cast<std::ptrdiff_t>(width)) {
-    std::vector<Variant> parts(std::make_move_iterator(value),
-                               std::make_move_iterator(value + static_cast<std::ptrdiff_t>(width)));
-    RowKey key;
-    bool isKey = true;
-    for (std::size_t i = 0; i < width && isKey; ++i)
-      isKey = !VariantIsNull(parts[i]) && key.add(parts[i], keyColumns_[i].type);
+  next_.rows->readAhead(next_.columns, keysAtOnce_ - question.keys().size(), values);
+  for (std::span<Variant> rest = values; !rest.empty(); rest = rest.subspan(width)) {
+    const auto key = rest.first(width);
     try {
-      if (isKey && !isKnown(key)) add(question, std::move(parts), key);
+      if (readNextKey(key, parts) && !isKnown(RowKey::of(parts))) question.add(key, parts);
     } catch (const std::exception&) {
       // When its turn comes, it is looked up alone.
     }
   }
 }
 
-// With several columns these let rows pass that have the parts of different keys.
-ComPtr<IQERangeInfoNode> KeyedRows::criteriaFor(const Question& question) const {
-  ComPtr<IQERangeInfoNode> criteria;
-  for (std::size_t i = 0; i < keyColumns_.size(); ++i) {
-    const auto node = make<CQERangeInfoNode>(session_);
-    ThrowIfFailed(node->put_Field(fields_[keyColumns_[i].column].get()));
-    ThrowIfFailed(node->put_Operator(QESelectIfEqual));
-    ThrowIfFailed(node->put_Value(listOf(question.values[i])));
-    if (criteria) ThrowIfFailed(criteria->AppendANDedCriteria(node.get()));
-    else criteria = node;
-  }
-  return criteria;
-}
-
 // Adds what the source says of the key, and perhaps of the next ones, to the answers. False when it can't be asked so.
-bool KeyedRows::askSource(std::span<const KeyValue> key, const RowKey& wanted, bool alone) {
-  if (answers_.size() > limits_.bytes / 4 / bytesOfAnswer) {
-    answers_.clear();
-    answerRows_.reset();
-  }
+bool KeyedRows::askSource(std::span<const KeyValue> key, const RowKey& wanted, Way way) {
+  if (answers_.size() > limits_.bytes / 4) forgetAnswers();
   // There is no index that would find the keys of a few rows sooner.
   if (isComplete_ && mostKeysAtOnce_ == mostKeys) keysAtOnce_ = mostKeysAtOnce_ = mostUnsureKeys;
-  Question question;
-  question.values.resize(keyColumns_.size());
-  question.parts.resize(keyColumns_.size());
+  KeyQuestion question(keyColumns_, way == Way::Apart);
   const auto start = Clock::now();
   try {
     std::vector<Variant> values;
-    for (const KeyValue& part : key) values.emplace_back(*part.value);
-    if (!add(question, std::move(values), wanted)) return false;
-    if (!alone && keysAtOnce_ > 1 && next_.rows) addNextKeys(question);
+    std::vector<RowKey> parts;
+    for (std::size_t i = 0; i < key.size(); ++i) {
+      values.emplace_back(*key[i].value);
+      parts.push_back(keyOf(values[i], keyColumns_[i].type));
+    }
+    if (!question.add(values, parts)) return false;
+    if (way != Way::Alone && keysAtOnce_ > 1 && next_.rows) addNextKeys(question);
+    // What takes less time to tell: most rows are expected to be equal to a key that they are like.
+    const bool asksForOthers =
+        isComplete_ && way != Way::Alone && key.size() == 1 && 2 * question.keys().size() > index_->keyCount();
+    const auto criteria = question.criteria(session_, asksForOthers ? QESelectIfNotEqual : QESelectIfEqual);
     source_->invalidate();
-    sourceTests_ = source_->restrictTo({.hasParent = true, .criteria = criteriaFor(question)});
+    sourceTests_ = source_->restrictTo({.hasParent = true, .criteria = criteria});
     if (!sourceTests_) return canFetch_;
-    keepAnswers(question);
+    asksForOthers ? keepOthersAsAnswers(question) : keepAnswers(question);
     source_->invalidate();
   } catch (const std::exception&) {
     source_->invalidate();
-    if (question.keys.size() <= 1) return false;  // whoever looks it up gets the failure
+    if (question.keys().size() <= 1) return false;  // whoever looks it up gets the failure
     mostKeysAtOnce_ = keysAtOnce_ = std::max<std::size_t>(keysAtOnce_ / 4, 1);
   }
   const auto time = Clock::now() - start;
   lookUpTime_ += time;
-  keysAsked_ += question.keys.size();
+  keysAsked_ += question.keys().size();
   const bool isCheap = keysAtOnce_ < manyKeys || time < 2 * latestLookUp_;
   latestLookUp_ = time;
-  if (!alone && isCheap) keysAtOnce_ = std::min(4 * keysAtOnce_, mostKeysAtOnce_);
-  return answers_.contains(wanted.exact) || (!alone && askSource(key, wanted, true));
+  if (way == Way::Together && isCheap) keysAtOnce_ = std::min(4 * keysAtOnce_, mostKeysAtOnce_);
+  if (answers_.find(wanted)) return true;
+  return way != Way::Alone && askSource(key, wanted, way == Way::Together ? Way::Apart : Way::Alone);
 }
 
-void KeyedRows::keepAnswers(const Question& question) {
-  if (!answerRows_) answerRows_.emplace(limits_.bytes / 4);
-  std::vector<KeyIndex::Places> found(question.keys.size());
-  std::vector<bool> isUnsure(question.keys.size());
-  const auto keep = [&](std::span<const Variant> row) {
-    const StoredRows::Place place = answerRows_->append(row);
-    if (question.keys.size() == 1) return found[0].push_back(place);
-    const auto key = keyOf(row);
-    if (!key) return;
-    std::vector<std::size_t> owners;
-    const auto [first, last] = question.byLooseKey.equal_range(key->loose);
-    for (auto known = first; known != last; ++known)
-      if (question.keys[known->second].mayEqual(*key)) owners.push_back(known->second);
-    // The source takes more for equal than is known here.
-    if (owners.empty() && keyColumns_.size() == 1) throw QEException(E_UNEXPECTED);
-    if (owners.size() == 1 && (question.keys[owners[0]].isSame(*key) || isOnlyKeyOf(question, owners[0], row)))
-      found[owners[0]].push_back(place);
-    else
-      for (const std::size_t owner : owners) isUnsure[owner] = true;
-  };
-
+template <class Keep>
+void KeyedRows::readAnswer(Keep&& keep) {
   const Landing landing = source_->move(RowMove::First);
   if (landing == Landing::Pending) throw QEException(E_UNEXPECTED);
-  if (landing != Landing::NoRow) {
-    std::vector<Variant> rows;
-    for (const std::size_t column : columns_) source_->read(column, rows.emplace_back());
-    for (bool isAtEnd = false; !isAtEnd; rows.clear()) {
-      isAtEnd = source_->readRows(columns_, blockRows, rows) < blockRows;
-      for (std::span<const Variant> rest = rows; !rest.empty(); rest = rest.subspan(columns_.size()))
-        keep(rest.first(columns_.size()));
-    }
+  if (landing == Landing::NoRow) return;
+  std::vector<Variant> rows;
+  for (const std::size_t column : columns_) source_->read(column, rows.emplace_back());
+  for (bool isAtEnd = false; !isAtEnd; rows.clear()) {
+    isAtEnd = source_->readRows(columns_, blockRows, rows) < blockRows;
+    for (std::span<const Variant> rest = rows; !rest.empty(); rest = rest.subspan(columns_.size()))
+      keep(rest.first(columns_.size()));
   }
-  for (std::size_t i = 0; i < found.size(); ++i)
-    if (!isUnsure[i]) answers_[question.keys[i].exact] = std::move(found[i]);
+}
+
+// The source gives the rows with these keys. A key is left without an answer when it isn't clear whose a row is.
+void KeyedRows::keepAnswers(const KeyQuestion& question) {
+  const std::vector<RowKey>& keys = question.keys();
+  std::vector<KeyIndex::Places> found(keys.size());
+  std::unordered_set<std::uint64_t> knownKeys;
+  std::unordered_multimap<std::uint32_t, RowKey> unsureKeys;
+  std::vector<RowKey> parts;
+  if (!isComplete_ && !answerRows_) answerRows_.emplace(limits_.bytes / 4);
+  readAnswer([&](std::span<const Variant> row) {
+    if (!readKey(row, parts)) return;
+    const RowKey key = RowKey::of(parts);
+    if (isComplete_ && !knownKeys.insert(key.exact).second) return;
+    const std::size_t owner = keys.size() == 1 ? 0 : question.ownerOf(parts);
+    if (owner == KeyQuestion::several) unsureKeys.emplace(key.loose, key);
+    if (owner >= keys.size()) return;
+    if (isComplete_) index_->find(key, found[owner]);
+    else found[owner].push_back(answerRows_->append(row));
+  });
+  for (std::size_t i = 0; i < keys.size(); ++i) {
+    const auto [first, last] = unsureKeys.equal_range(keys[i].loose);
+    if (std::any_of(first, last, [&](const auto& other) { return other.second.mayEqual(keys[i]); })) continue;
+    if (isComplete_) std::ranges::sort(found[i]);  // as the source gave them
+    answers_.add(keys[i], found[i]);
+  }
+}
+
+// The source gives the rows with other keys, and all have been fetched.
+void KeyedRows::keepOthersAsAnswers(const KeyQuestion& question) {
+  std::unordered_set<std::uint64_t> others;
+  std::vector<RowKey> parts;
+  readAnswer([&](std::span<const Variant> row) {
+    if (readKey(row, parts)) others.insert(RowKey::of(parts).exact);
+  });
+  KeyIndex::Places found;
+  for (const RowKey& key : question.keys()) {
+    found.clear();
+    bool isUnsure = false;
+    index_->findSimilar(key, found, [&](const RowKey& other) {
+      if (others.contains(other.exact)) return false;
+      isUnsure = isUnsure || (other.folded == 0 && question.ownerOf({&other, 1}) == KeyQuestion::several);
+      return true;
+    });
+    if (!isUnsure) answers_.add(key, found);
+  }
 }
 
 // ---- Looking up ----
@@ -347,9 +318,13 @@ void KeyedRows::keepAnswers(const Question& question) {
 RowsByKey KeyedRows::findRows(std::span<const KeyValue> key, const NextKeys& next) {
   const bool wasFound = std::exchange(isFound_, false);
   if (!knowsColumns(key)) return RowsByKey::Unknown;
-  RowKey wanted;
-  for (std::size_t i = 0; i < key.size(); ++i)
-    if (!wanted.add(*key[i].value, keyColumns_[i].type)) return RowsByKey::Unknown;
+  parts_.clear();
+  for (std::size_t i = 0; i < key.size(); ++i) {
+    const auto part = RowKey::of(*key[i].value, keyColumns_[i].type);
+    if (!part) return RowsByKey::Unknown;
+    parts_.push_back(*part);
+  }
+  const RowKey wanted = RowKey::of(parts_);
   next_ = next;
   isFound_ = wasFound && sourceTests_ && wanted.isSame(foundKey_);
   if (isFound_) return RowsByKey::Found;
@@ -357,26 +332,25 @@ RowsByKey KeyedRows::findRows(std::span<const KeyValue> key, const NextKeys& nex
   found_.clear();
   foundKey_ = wanted;
   for (;;) {
+    if (const auto answer = answers_.find(wanted)) {
+      foundIn_ = &answerStore();
+      found_.assign(answer->begin(), answer->end());
+      isFound_ = true;
+      return RowsByKey::Found;
+    }
     if (isComplete_) {
       foundIn_ = &*allStored_;
       isFound_ = index_->find(wanted, found_);
       if (isFound_) return RowsByKey::Found;
       found_.clear();
       if (!sourceTests_) {
-        index_->findSimilar(wanted, found_);
+        index_->findSimilar(wanted, found_, [](const RowKey&) { return true; });
         isFound_ = true;
         return RowsByKey::Similar;
       }
     }
-    const auto answer = answers_.find(wanted.exact);
-    if (answer != answers_.end()) {
-      foundIn_ = &*answerRows_;
-      found_ = answer->second;
-      isFound_ = true;
-      return RowsByKey::Found;
-    }
     if (!isComplete_ && fetchOn()) continue;
-    if (!askSource(key, wanted, false)) return RowsByKey::Unknown;
+    if (!askSource(key, wanted, Way::Together)) return RowsByKey::Unknown;
   }
 }
 
@@ -420,16 +394,14 @@ std::size_t KeyedRows::readAhead(std::span<const std::size_t> columns, std::size
   if (!next_.rows || keyColumns_.empty()) return count;
 
   std::vector<Variant> keys;
-  const std::size_t width = keyColumns_.size();
-  const std::size_t keyCount = next_.rows->readAhead(next_.columns, maximum - count, keys);
-  for (std::size_t i = 0; i < keyCount && count < maximum; ++i) {
-    RowKey key;
-    bool isKey = true;
-    for (std::size_t j = 0; j < width && isKey; ++j)
-      isKey = !VariantIsNull(keys[i * width + j]) && key.add(keys[i * width + j], keyColumns_[j].type);
-    if (!isKey) continue;
+  std::vector<RowKey> parts;
+  next_.rows->readAhead(next_.columns, maximum - count, keys);
+  for (std::span<const Variant> rest = keys; !rest.empty() && count < maximum;
+       rest = rest.subspan(keyColumns_.size())) {
+    if (!readNextKey(rest.first(keyColumns_.size()), parts)) continue;
+    const RowKey key = RowKey::of(parts);
     KeyIndex::Places places;
-    if (const auto answer = answers_.find(key.exact); answer != answers_.end()) read(*answerRows_, answer->second);
+    if (const auto answer = answers_.find(key)) read(answerStore(), *answer);
     else if (isComplete_ && index_->find(key, places)) read(*allStored_, places);
   }
   return count;

@@ -3,10 +3,10 @@
 #include <chrono>
 #include <memory>
 #include <optional>
-#include <unordered_map>
 
-#include "core/session_link.h"
+#include "rowset/key_answers.h"
 #include "rowset/key_index.h"
+#include "rowset/key_question.h"
 #include "rowset/row_source.h"
 
 namespace tv {
@@ -57,20 +57,12 @@ class KeyedRows final : public RowSource {
  private:
   using Clock = std::chrono::steady_clock;
   using Seconds = std::chrono::duration<double>;
-  struct KeyColumn {
-    std::size_t column;
-    QEValueTypeEnum type;
-  };
-  // Keys that the source is asked for at once. None of them could be taken for another one.
-  struct Question {
-    std::vector<RowKey> keys;
-    std::unordered_multimap<std::uint32_t, std::size_t> byLooseKey;
-    std::vector<std::vector<Variant>> values;                           // of each column
-    std::vector<std::unordered_multimap<std::uint32_t, RowKey>> parts;  // the same without doubles, by their loose key
-  };
+  // Keys are asked for together, then apart from all that are like them, at last alone.
+  enum class Way { Together, Apart, Alone };
 
   bool knowsColumns(std::span<const KeyValue> key);
-  std::optional<RowKey> keyOf(std::span<const Variant> row) const;
+  bool readKey(std::span<const Variant> row, std::vector<RowKey>& parts) const;
+  bool readNextKey(std::span<const Variant> key, std::vector<RowKey>& parts) const;
 
   Seconds timeForLookUps();
   bool fetchOn();
@@ -78,13 +70,15 @@ class KeyedRows final : public RowSource {
   void fetchBlock();
   void stopFetching();
 
+  StoredRows& answerStore() { return isComplete_ ? *allStored_ : *answerRows_; }
+  void forgetAnswers();
   bool isKnown(const RowKey& key);
-  bool add(Question& question, std::vector<Variant> values, const RowKey& key) const;
-  void addNextKeys(Question& question);
-  bool isOnlyKeyOf(const Question& question, std::size_t key, std::span<const Variant> row) const;
-  ComPtr<IQERangeInfoNode> criteriaFor(const Question& question) const;
-  bool askSource(std::span<const KeyValue> key, const RowKey& wanted, bool alone);
-  void keepAnswers(const Question& question);
+  void addNextKeys(KeyQuestion& question);
+  bool askSource(std::span<const KeyValue> key, const RowKey& wanted, Way way);
+  void keepAnswers(const KeyQuestion& question);
+  void keepOthersAsAnswers(const KeyQuestion& question);
+  template <class Keep>
+  void readAnswer(Keep&& keep);
 
   const SessionLink session_;
   const std::unique_ptr<RowSource> source_;
@@ -97,6 +91,7 @@ class KeyedRows final : public RowSource {
   bool isSupported_ = true;
   bool sourceTests_ = true;  // the criteria that it gets
   NextKeys next_;
+  std::vector<RowKey> parts_;  // of the key that is looked up
 
   // All rows, as far as they were fetched.
   bool canFetch_ = true;
@@ -107,9 +102,9 @@ class KeyedRows final : public RowSource {
   std::optional<KeyIndex> index_;
   std::vector<Variant> block_;
 
-  // What the source said of single keys.
+  // What the source said of single keys: among all rows, if these are complete.
   std::optional<StoredRows> answerRows_;
-  std::unordered_map<std::uint64_t, KeyIndex::Places> answers_;
+  KeyAnswers answers_;
   std::size_t keysAtOnce_ = 1;
   std::size_t mostKeysAtOnce_;
   std::size_t keysAsked_ = 0;

@@ -27,8 +27,7 @@ std::uint64_t scramble(std::uint64_t hash) {
   return static_cast<std::uint64_t>(product >> 64) ^ static_cast<std::uint64_t>(product);
 }
 
-// A single number stays as it is, so that numbers that follow each other, as keys do, are found side by side.
-std::uint64_t mix(std::uint64_t hash, std::uint64_t part) { return hash == 0 ? part : scramble(hash) + part; }
+std::uint64_t mix(std::uint64_t hash, std::uint64_t part) { return scramble(hash) + part; }
 std::uint32_t fold(std::uint64_t hash) { return static_cast<std::uint32_t>(hash ^ (hash >> 32)); }
 
 // ---- Numbers ----
@@ -155,32 +154,38 @@ bool RowKey::supports(QEValueTypeEnum type) {
          type == QETimeValue || type == QEDatetimeValue;
 }
 
-bool RowKey::add(const VARIANT& value, QEValueTypeEnum type) {
-  const auto addParts = [&](std::uint64_t exactPart, std::uint32_t loosePart, std::uint32_t foldedPart) {
-    exact = mix(exact, exactPart);
-    loose = static_cast<std::uint32_t>(mix(loose, loosePart));
-    folded = folded && foldedPart ? std::max(static_cast<std::uint32_t>(mix(folded, foldedPart)), 1u) : 0;
-  };
-  if ((value.vt == VT_BSTR) != (type == QEStringValue)) return false;
+RowKey RowKey::of(std::span<const RowKey> parts) {
+  if (parts.empty()) return {};
+  RowKey key = parts[0];
+  for (const RowKey& part : parts.subspan(1)) {
+    key.exact = mix(key.exact, part.exact);
+    key.loose = static_cast<std::uint32_t>(mix(key.loose, part.loose));
+    const bool isPlain = key.folded && part.folded;
+    key.folded = isPlain ? std::max(static_cast<std::uint32_t>(mix(key.folded, part.folded)), 1u) : 0;
+  }
+  return key;
+}
+
+std::optional<RowKey> RowKey::of(const VARIANT& value, QEValueTypeEnum type) {
+  if ((value.vt == VT_BSTR) != (type == QEStringValue)) return std::nullopt;
   if (value.vt == VT_BSTR) {
     const std::u16string_view text = view(value.bstrVal);
     const TextHashes hashes = hashesOf(text);
-    addParts(hashOf(text), hashes.loose, hashes.folded);
-    return true;
+    return RowKey{hashOf(text), hashes.loose, hashes.folded};
   }
   if (value.vt == VT_BOOL || value.vt == VT_DATE) {
-    if ((value.vt == VT_BOOL) != (type == QEBooleanValue) || (value.vt == VT_DATE && isNumber(type))) return false;
+    if ((value.vt == VT_BOOL) != (type == QEBooleanValue) || (value.vt == VT_DATE && isNumber(type)))
+      return std::nullopt;
     constexpr double secondsOfDay = 86'400;
     const double number = value.vt == VT_BOOL ? value.boolVal != VARIANT_FALSE : std::round(value.date * secondsOfDay);
-    addParts(value.vt == VT_BOOL ? value.boolVal != VARIANT_FALSE : std::bit_cast<std::uint64_t>(value.date + 0.0),
-             fold(std::bit_cast<std::uint64_t>(number + 0.0)), 0);
-    return true;
+    return RowKey{value.vt == VT_BOOL ? value.boolVal != VARIANT_FALSE : std::bit_cast<std::uint64_t>(value.date + 0.0),
+                  fold(std::bit_cast<std::uint64_t>(number + 0.0)), 0};
   }
-  if (!isNumber(type) || VariantIsArray(value) || VariantIsInterface(value)) return false;
+  if (!isNumber(type) || VariantIsArray(value) || VariantIsInterface(value)) return std::nullopt;
+  // As it is, so that numbers that follow each other, as keys do, are found side by side.
   if (const auto whole = wholeNumber(value, type)) {
     const std::uint32_t folded = fold(static_cast<std::uint64_t>(*whole));
-    addParts(static_cast<std::uint64_t>(*whole), folded, std::max(folded, 1u));
-    return true;
+    return RowKey{static_cast<std::uint64_t>(*whole), folded, std::max(folded, 1u)};
   }
   // One that is nearly whole may count as such.
   const double rounded = RoundDoubleToFifteenDigits(VariantGetDouble(value));
@@ -193,8 +198,7 @@ bool RowKey::add(const VARIANT& value, QEValueTypeEnum type) {
     digits = mix(mix(decimal.Lo64, decimal.Hi32), decimal.scale * 2u + (decimal.sign != 0));
   }
   constexpr std::uint64_t notWhole = 0x5851F42D4C957F2D;
-  addParts(mix(digits, notWhole ^ value.vt), fold(whole ? static_cast<std::uint64_t>(*whole) : bits), 0);
-  return true;
+  return RowKey{mix(digits, notWhole ^ value.vt), fold(whole ? static_cast<std::uint64_t>(*whole) : bits), 0};
 }
 
 }  // namespace tv

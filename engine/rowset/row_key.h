@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <span>
 
 namespace tv {
 
@@ -21,8 +22,10 @@ struct RowKey {
   }
 
   static bool supports(QEValueTypeEnum type);
-  // With the value of a further column, as the source delivered it. False for one that can't be compared so.
-  bool add(const VARIANT& value, QEValueTypeEnum type);
+  // The key that has these parts.
+  static RowKey of(std::span<const RowKey> parts);
+  // Of a value as the source delivered it. None for one that can't be compared so.
+  static std::optional<RowKey> of(const VARIANT& value, QEValueTypeEnum type);
 };
 
 }  // namespace tv

@@ -2,6 +2,7 @@
 
 #include <tvplatform/text.h>
 
+#include "driverkit/values.h"
 #include "drivers/query_parts.h"
 #include "drivers/source_under_test.h"
 
@@ -56,6 +57,28 @@ TEST_F(HostileTexts, NameAndAreCompared) {
     EXPECT_EQ(toUtf8(view(rows[0][0].bstrVal)), toUtf8(hostile));
   }
   EXPECT_TRUE(rows(u"SELECT n FROM canary").empty());
+}
+
+TEST_F(HostileTexts, AreFoundByAList) {
+  std::vector<std::u16string> texts(std::begin(hostileTexts), std::end(hostileTexts));
+  for (const char16_t* other : {u"a\nb\tc\u0001\u007F", u"%00", u"\\u0041", u"\u2028\uFFFD", u"{\"a\": [1]}"})
+    texts.emplace_back(other);
+  makeTable(u"canary", u"x VARCHAR(40)");
+  std::vector<Owned<DbValue>> values;
+  for (const std::u16string& hostile : texts) {
+    run(u"INSERT INTO canary VALUES (" + literal(hostile) + u")");
+    values.push_back(text(hostile));
+  }
+  run(u"INSERT INTO canary VALUES ('another'), ('A'), (NULL)");
+  QueryDefinition query;
+  const auto x = field(query.addTable(u"canary"), u"x", QEStringValue);
+  query.select(x);
+  query.where(criterion(x, equal, makeListValue(QEStringValue, std::move(values))));
+  DbHandle rowset = 0;
+  expectNoError(driver_->DbExecuteQuery(connection_, tablesQuery, &*query, nullptr, u"", {}, rowset, nullptr, &error_));
+  std::vector<std::u16string> found;
+  for (const Row& row : readAll(rowset)) found.emplace_back(view(row[0].bstrVal));
+  EXPECT_EQ(found, texts);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <tvplatform/text.h>
 
 #include <limits>
+#include <random>
 
 #include "criteria/cqe_link_node.h"
 #include "engine/rowset/rowset_fixture.h"
@@ -150,6 +151,41 @@ TEST_F(KeyedRowsTest, RowBelongsToTheKeyThatHasAllItsParts) {
   EXPECT_EQ(childData.walks, 3);  // one for the key that could also be that of "b" and "x"
 }
 
+// Some of which are equal for one source or the other, in one or two columns.
+TEST_F(KeyedRowsTest, FindsTheRowsOfRandomKeysAsItsSourceDoes) {
+  std::mt19937 random{3};
+  const auto number = [&](int last) { return std::uniform_int_distribution(0, last)(random); };
+  const auto text = [&] {
+    const std::u16string_view letters = u"aAbB\u00E4\u00C4eE";
+    std::u16string text;
+    for (int i = number(3); i > 0; --i) text += letters[static_cast<std::size_t>(number(7))];
+    return number(20) == 0 ? Variant() : Variant(text);
+  };
+  for (int run = 0; run < 60; ++run) {
+    const int columns = 1 + number(1);
+    const auto rows = [&] {
+      MemoryRows::Data data = keys(QEStringValue, {});
+      if (columns > 1) data.fields.push_back({.name = u"Second", .type = QEStringValue});
+      for (int i = number(200); i >= 0; --i) {
+        data.rows.push_back({Variant(static_cast<std::int32_t>(data.rows.size() + 1)), text()});
+        if (columns > 1) data.rows.back().push_back(text());
+      }
+      return data;
+    };
+    const MemoryRows::Data parents = rows(), children = rows();
+    const bool isCaseSensitive = number(1) == 0;
+    std::vector<Values> expected;
+    for (const double patience : {-1.0, onlyLookUps, onlyFetching}) {
+      open(parents, children);
+      childData.isCaseSensitive = isCaseSensitive;
+      if (patience < 0) attach(std::make_unique<MemoryRows>(childData));
+      else attachKeyedRows({.bytes = number(1) == 0 ? 1u : 1u << 20, .patience = patience});
+      if (patience < 0) expected = found();
+      else ASSERT_EQ(found(), expected) << "run " << run << ", patience " << patience;
+    }
+  }
+}
+
 struct ManyKeys : KeyedRowsTest {
   void open(const char16_t* prefix, const char16_t* childPrefix) {
     std::vector<Variant> wanted, rows;
@@ -179,6 +215,19 @@ TEST_F(ManyKeys, AreFoundAmongAllRowsWithoutTheSource) {
   attachKeyedRows({.bytes = 1'000, .patience = onlyFetching});  // most rows lie in a file
   EXPECT_EQ(found(), expected);
   EXPECT_EQ(childData.walks, 1);
+}
+
+// Of which some source could take many for the same one.
+TEST_F(ManyKeys, AreAskedForAtOnceWhenAllRowsAreKnown) {
+  open(u"N\u00E4me ", u"n\u00E4me ");
+  for (std::size_t i = 0; i < parentData.rows.size(); i += 2) {
+    const std::u16string vowels[] = {u"a", u"e", u"i", u"o"};
+    parentData.rows[i][1] = Variant(u"N" + vowels[i / 2 % 4] + u"me" + toText(static_cast<std::int64_t>(i / 8)));
+    expected[i].clear();
+  }
+  attachKeyedRows({.patience = onlyFetching});
+  EXPECT_EQ(found(), expected);
+  EXPECT_LE(childData.walks, 20);
 }
 
 TEST_F(KeyedRowsTest, FailureWhileAllIsFetchedLeavesTheLookUps) {

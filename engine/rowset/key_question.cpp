@@ -1,0 +1,92 @@
+#include "rowset/key_question.h"
+
+#include <algorithm>
+
+#include "core/errors.h"
+#include "core/value_types.h"
+#include "criteria/cqe_range_info_node.h"
+
+namespace tv {
+namespace {
+
+// Texts as such, which needn't be converted.
+Variant listOf(std::vector<Variant> values) {
+  if (values.size() == 1) return std::move(values[0]);
+  const bool areTexts = std::ranges::all_of(values, [](const Variant& value) { return value.vt == VT_BSTR; });
+  SafeArray list(areTexts ? VT_BSTR : VT_VARIANT, values.size());
+  if (areTexts) {
+    const ArrayAccess<BSTR> elements(list.get());
+    for (std::size_t i = 0; i < values.size(); ++i) elements[i] = values[i].detach().bstrVal;
+  } else {
+    const ArrayAccess<VARIANT> elements(list.get());
+    for (std::size_t i = 0; i < values.size(); ++i) elements[i] = values[i].detach();
+  }
+  return Variant(std::move(list), areTexts ? VT_BSTR : VT_VARIANT);
+}
+
+}  // namespace
+
+bool KeyQuestion::add(std::span<Variant> values, std::span<const RowKey> parts) {
+  std::vector<bool> isThere(parts.size());
+  for (std::size_t i = 0; i < parts.size(); ++i) {
+    const RowKey& part = parts[i];
+    const bool isLikeAnother = values_[i].byLooseKey.find(part.loose, [&](std::size_t number) {
+      const RowKey& known = values_[i].keys[number];
+      if (known.isSame(part)) isThere[i] = true;
+      return !known.isSame(part) && (keepsApart_ ? known.loose == part.loose : known.mayEqual(part));
+    });
+    if (isLikeAnother) return false;
+  }
+  const RowKey key = RowKey::of(parts);
+  if (parts.size() == 1 ? isThere[0] : numbers_.contains(key.exact)) return false;
+
+  for (std::size_t i = 0; i < parts.size(); ++i) {
+    if (VariantGetType(values[i]) == ValueTypeToVarType(columns_[i].type)) continue;
+    values[i] = ConvertRangeValue(columns_[i].type, std::move(values[i]));
+    const auto converted = RowKey::of(values[i], columns_[i].type);
+    if (!converted || !converted->isSame(parts[i])) return false;  // the field can't hold it
+  }
+  for (std::size_t i = 0; i < parts.size(); ++i) {
+    if (isThere[i]) continue;
+    values_[i].byLooseKey.add(parts[i].loose);
+    values_[i].keys.push_back(parts[i]);
+    values_[i].values.push_back(std::move(values[i]));
+  }
+  if (parts.size() > 1) numbers_.emplace(key.exact, keys_.size());
+  keys_.push_back(key);
+  return true;
+}
+
+ComPtr<IQERangeInfoNode> KeyQuestion::criteria(const SessionLink& session, QERangeOperatorEnum rangeOperator) {
+  ComPtr<IQERangeInfoNode> criteria;
+  for (std::size_t i = 0; i < columns_.size(); ++i) {
+    const auto node = make<CQERangeInfoNode>(session);
+    ThrowIfFailed(node->put_Field(columns_[i].field.get()));
+    ThrowIfFailed(node->put_Operator(rangeOperator));
+    ThrowIfFailed(node->put_Value(listOf(std::move(values_[i].values))));
+    if (criteria) ThrowIfFailed(criteria->AppendANDedCriteria(node.get()));
+    else criteria = node;
+  }
+  return criteria;
+}
+
+std::size_t KeyQuestion::ownerOf(std::span<const RowKey> partsOfRow) const {
+  std::vector<RowKey> parts;
+  std::size_t owner = none;
+  for (std::size_t i = 0; i < partsOfRow.size(); ++i) {
+    const RowKey& part = partsOfRow[i];
+    owner = none;
+    const bool hasSeveral = values_[i].byLooseKey.find(part.loose, [&](std::size_t number) {
+      const RowKey& known = values_[i].keys[number];
+      return (known.isSame(part) || known.mayEqual(part)) && std::exchange(owner, number) != none;
+    });
+    if (hasSeveral) return several;
+    if (owner == none) throw QEException(E_UNEXPECTED);  // the source takes more for equal than is known here
+    if (partsOfRow.size() > 1) parts.push_back(values_[i].keys[owner]);
+  }
+  if (partsOfRow.size() == 1) return owner;
+  const auto key = numbers_.find(RowKey::of(parts).exact);
+  return key == numbers_.end() ? none : key->second;
+}
+
+}  // namespace tv
