@@ -358,12 +358,21 @@ constexpr Join joins[] = {
      .childText = "'NAME '",
      .isByText = true,
      .ignoresCase = true},
+    {.name = "letterCaseMillion",
+     .parentRows = 1'000'000,
+     .childRows = 1'000'000,
+     .childText = "'NAME '",
+     .isByText = true,
+     .ignoresCase = true},
     {.name = "ordered", .parentRows = 20'000, .childRows = 20'000, .isOrdered = true},
     {.name = "threeTables", .parentRows = 100'000, .childRows = 100'000, .tableCount = 3},
     {.name = "manyChildren", .parentRows = 1'000'000, .childRows = 10'000'000},
     {.name = "manyParents", .parentRows = 10'000'000, .childRows = 1'000'000},
 };
-constexpr Join onServer{.name = "server", .parentRows = 100'000, .childRows = 100'000, .isOnServer = true};
+constexpr Join onServer[] = {
+    {.name = "server", .parentRows = 100'000, .childRows = 100'000, .isOnServer = true},
+    {.name = "serverMillion", .parentRows = 1'000'000, .childRows = 1'000'000, .isOnServer = true},
+    {.name = "serverThreeTables", .parentRows = 100'000, .childRows = 100'000, .tableCount = 3, .isOnServer = true}};
 constexpr Join fewWithMany{
     .name = "few", .parentRows = 1'000, .childRows = 10'000'000, .keyType = "INTEGER PRIMARY KEY"};
 
@@ -376,9 +385,10 @@ const bool areRegistered = [] {
     add("engine", join, joinByEngine);
     add("plain", join, joinPlainly);
   }
-  if (!server().empty()) {
-    add("engine", onServer, joinByEngine);
-    add("plain", onServer, joinPlainly);
+  for (const Join& join : onServer) {
+    if (server().empty()) break;
+    add("engine", join, joinByEngine);
+    add("plain", join, joinPlainly);
   }
   add("sqlite", hundredThousand, joinBySqlite);
   add("engine", fewWithMany, joinByEngine);

@@ -13,9 +13,20 @@ namespace tv {
 
 namespace {
 
+// Of a column of integers. None for other values, which take longer to compare.
+std::optional<std::int64_t> wholeNumber(const VARIANT& value) {
+  if (value.vt == VT_I4) return value.lVal;
+  if (value.vt != VT_DECIMAL) return std::nullopt;
+  const DECIMAL decimal = getDecimal(value);
+  const auto magnitude = static_cast<std::int64_t>(decimal.Lo64);
+  if (decimal.scale != 0 || decimal.Hi32 != 0 || magnitude < 0) return std::nullopt;
+  return decimal.sign ? -magnitude : magnitude;
+}
+
 // Of numbers and dates, to their last digit.
 std::partial_ordering compare(const VARIANT& first, const VARIANT& second) {
-  if (first.vt == VT_I4 && second.vt == VT_I4) return first.lVal <=> second.lVal;
+  const auto firstWhole = wholeNumber(first), secondWhole = wholeNumber(second);
+  if (firstWhole && secondWhole) return *firstWhole <=> *secondWhole;
   if (first.vt == VT_DECIMAL || second.vt == VT_DECIMAL || first.vt == VT_DATE)
     return CompareVariants(first, second, QEUnknownValue, false) <=> HRESULT{VARCMP_EQ};
   return VariantGetDouble(first) <=> VariantGetDouble(second);

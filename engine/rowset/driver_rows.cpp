@@ -48,6 +48,15 @@ bool mayWrite(const PreparedQuery& query) {
          (query.type == QueryType_CommandText && !IsReadOnlyCommand(query.commandText));
 }
 
+// About, as the latest ones tell.
+std::size_t bytesOf(std::span<const Variant> values) {
+  const auto latest = values.last(std::min<std::size_t>(values.size(), 1024));
+  std::size_t bytes = latest.size_bytes();
+  for (const Variant& value : latest)
+    if (value.vt == VT_BSTR) bytes += view(value.bstrVal).size() * sizeof(char16_t);
+  return latest.empty() ? 0 : bytes * (values.size() / latest.size());
+}
+
 bool isOutput(QEParameterDirectionEnum direction) {
   return direction == QEOutputParameter || direction == QEInputOutputParameter || direction == QEReturnValueParameter;
 }
@@ -667,9 +676,13 @@ std::size_t DriverRows::readRows(std::span<const std::size_t> columns, std::size
 std::size_t DriverRows::readAhead(std::span<const std::size_t> columns, std::size_t maximum,
                                   std::vector<Variant>& values) {
   if (!readsBlocks_ || place_.fromLast == 0) return 0;
-  if (rowsAtHand() < maximum && block_.status == DbErr_NoError)
-    block_.status = dbDll_->readRecords(rowset_.get(), DbRead_Next, false, boundColumns_, maximum - rowsAtHand(),
-                                        block_.ahead, &readError_);
+  constexpr std::size_t rowsAtOnce = 8192, mostBytes = 32 << 20;
+  while (rowsAtHand() < maximum && block_.status == DbErr_NoError) {
+    // Beyond so many they are only read while they don't take much room.
+    if (rowsAtHand() >= rowsAtOnce && bytesOf(block_.ahead) > mostBytes) break;
+    block_.status = dbDll_->readRecords(rowset_.get(), DbRead_Next, false, boundColumns_,
+                                        std::min(maximum - rowsAtHand(), rowsAtOnce), block_.ahead, &readError_);
+  }
   const std::size_t count = std::min(rowsAtHand(), maximum);
   std::span<const Variant> rest = std::span(block_.values).subspan(block_.next);
   for (std::size_t row = 0; row < count; ++row) {

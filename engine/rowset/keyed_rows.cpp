@@ -19,6 +19,7 @@ constexpr std::size_t blockRows = 256;
 constexpr std::size_t manyKeys = 256;  // for one command, unless their number hardly matters to the source
 constexpr std::size_t mostKeys = 8192;
 constexpr std::size_t mostUnsureKeys = 32 * mostKeys;  // where rows are known, but not which keys they equal
+constexpr std::size_t mostText = 8 << 20;              // in the keys of one command
 constexpr std::chrono::duration<double> slowLookUp(0.005);
 
 // Throws for a value that can't be compared here.
@@ -203,8 +204,10 @@ void KeyedRows::addNextKeys(KeyQuestion& question) {
   std::vector<RowKey> parts;
   const std::size_t width = keyColumns_.size();
   next_.rows->readAhead(next_.columns, keysAtOnce_ - question.keys().size(), values);
-  for (std::span<Variant> rest = values; !rest.empty(); rest = rest.subspan(width)) {
+  std::size_t textSize = 0;
+  for (std::span<Variant> rest = values; !rest.empty() && textSize < mostText; rest = rest.subspan(width)) {
     const auto key = rest.first(width);
+    for (const Variant& value : key) textSize += value.vt == VT_BSTR ? view(value.bstrVal).size() : 0;
     try {
       if (readNextKey(key, parts) && !isKnown(RowKey::of(parts))) question.add(key, parts);
     } catch (const std::exception&) {
