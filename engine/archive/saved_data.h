@@ -9,6 +9,7 @@
 #include "archive/byte_streams.h"
 #include "archive/record_archive.h"
 #include "archive/xml_writer.h"
+#include "core/errors.h"
 
 // Saves one archive to a file, a stream or memory, in the form that a host asks for, and opens it again.
 namespace tv {
@@ -44,5 +45,18 @@ class LoadedArchive {
   std::unique_ptr<ByteSource> source_;
   std::unique_ptr<RecordReader> reader_;
 };
+
+// Calls what reads a saved archive, and gives its result. What fails for no other reason, fails since the data is
+// damaged.
+template <class Read>
+auto readSavedData(const Read& read) {
+  constexpr std::uint32_t damagedData = 1108;
+  try {
+    return read();
+  } catch (const QEException& failure) {
+    if (failure.messageId() != 0 || (failure.result() != E_UNEXPECTED && failure.result() != E_FAIL)) throw;
+    throw QEException(failure.result(), damagedData);
+  }
+}
 
 }  // namespace tv

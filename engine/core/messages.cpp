@@ -232,6 +232,7 @@ constexpr auto messages = std::to_array<Message>({
     {1105, u"The file '%1' exists already. Choose another name, or allow it to be overwritten."},
     {1106, u"The data holds no saved rowset, or another one than before."},
     {1107, u"The command has run already, and may change data when it runs again. Open a new rowset to run it."},
+    {1108, u"The saved data is damaged."},
     {1110, u"The data file '%1' does not exist."},
     {1111, u"No installed database DLL can open the data file '%1'."},
     {1112, u"The connection has only these logon properties: %1. A database file is given as 'Data File', any other source needs 'Database DLL', such as odbc."},

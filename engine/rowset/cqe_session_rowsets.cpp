@@ -1,4 +1,5 @@
 // What the session makes for rowsets.
+#include "archive/saved_data.h"
 #include "rowset/cqe_client_binding_info.h"
 #include "rowset/cqe_rowset.h"
 #include "rowset/saved_rows.h"
@@ -16,11 +17,13 @@ HRESULT CQESession::CreateClientBindingInfo(std::int64_t location, std::int32_t 
 
 HRESULT CQESession::LoadRowset(VARIANT data, QESaveFormatEnum format, IQERowset** rowset) {
   return answer(rowset, [&] {
-    auto rows = std::make_unique<SavedRows>(data, format);
-    const std::u16string name = rows->name();
-    auto loaded = make<CQERowset>(SessionLink::counted(this), RowsetDescription{.name = name}, std::move(rows));
-    loaded->goToFirstRow();
-    return loaded;
+    return readSavedData([&] {
+      auto rows = std::make_unique<SavedRows>(data, format);
+      const std::u16string name = rows->name();
+      auto loaded = make<CQERowset>(SessionLink::counted(this), RowsetDescription{.name = name}, std::move(rows));
+      loaded->goToFirstRow();
+      return loaded;
+    });
   });
 }
 

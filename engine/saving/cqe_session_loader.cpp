@@ -18,7 +18,7 @@ HRESULT CQESessionLoader::Load(QESaveFormatEnum format) {
   const HRESULT result = method([&] {
     LoadedArchive archive(format, {.fileName = fileName_, .stream = stream_.get()});
     state_.emplace(static_cast<CQESession&>(*session().get()));
-    state_->read(archive.reader());
+    readSavedData([&] { state_->read(archive.reader()); });
   });
   // Nothing else holds what was read before a failure.
   if (FAILED(result)) state_.reset();

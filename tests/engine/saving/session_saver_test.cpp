@@ -370,6 +370,11 @@ TEST_F(SessionSaver, DamagedFilesNeitherCrashNorReachADriver) {
         ++loads;
         for (const auto& object : itemsOf<IQEBase>(ask(loader.get(), &IQESessionLoader::get_PersistedObjects).get()))
           if (const auto field = query<IQEField>(object)) ask(field.get(), &IQEField::get_FullName);
+      } else {
+        ComPtr<IErrorInfo> error;
+        Bstr text;
+        if (GetErrorInfo(0, error.put()) == S_OK) error->GetDescription(text.put());
+        EXPECT_FALSE(text.view().empty());
       }
       loader->LoadFinished();
       EXPECT_EQ(serverNames(otherSession), Names{});
