@@ -9,7 +9,9 @@
 #include <tvplatform/values.h>
 
 #include <array>
+#include <chrono>
 #include <filesystem>
+#include <thread>
 
 #include "core/collection.h"
 #include "core/getters.h"
@@ -163,8 +165,11 @@ struct HostConnection {
   }
 };
 
-void throughRowset(benchmark::State& state, const char16_t* command, int expectedRows, std::int32_t recordsAhead = 0) {
+// As in most hosts, there is another thread: the C library locks nothing in a program with one only.
+void throughRowset(benchmark::State& state, const char16_t* command, int expectedRows, std::int32_t recordsAhead = 0,
+                   std::chrono::nanoseconds workPerRow = {}) {
   makeDatabase();
+  std::jthread([] {}).join();
   for (auto _ : state) {
     const HostConnection host(recordsAhead);
     ComPtr<IQERowset> rowset;
@@ -177,14 +182,21 @@ void throughRowset(benchmark::State& state, const char16_t* command, int expecte
       for (std::size_t i = 0; i < columns.size(); ++i) columns[i]->get_Value(&row[i]);
       benchmark::DoNotOptimize(row);
       ++rows;
+      if (workPerRow.count() == 0) continue;
+      for (const auto end = std::chrono::steady_clock::now() + workPerRow; std::chrono::steady_clock::now() < end;) {
+      }
     }
     if (rows != expectedRows) state.SkipWithError("rows are missing");
   }
 }
-BENCHMARK_CAPTURE(throughRowset, million, u"SELECT * FROM t", rowCount)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(throughRowset, millionReadAhead, u"SELECT * FROM t", rowCount, 30)
-    ->UseRealTime()
-    ->Unit(benchmark::kMillisecond);
+#define MILLION(name, ...)                                                               \
+  BENCHMARK_CAPTURE(throughRowset, name, u"SELECT * FROM t", rowCount, __VA_ARGS__) \
+      ->UseRealTime()                                                                    \
+      ->Unit(benchmark::kMillisecond)
+MILLION(million, 0);
+MILLION(millionReadAhead, 30);
+MILLION(millionWithWork, 0, std::chrono::microseconds(5));
+MILLION(millionWithWorkReadAhead, 30, std::chrono::microseconds(5));
 BENCHMARK_CAPTURE(throughRowset, longValues, u"SELECT * FROM long", longRowCount)->Unit(benchmark::kMillisecond);
 
 // The driver writes each row to memory of the host's.

@@ -208,6 +208,8 @@ class DbDll : public std::enable_shared_from_this<DbDll> {
   DbErr RemoveRecordPool(std::unique_ptr<DbRecordPool>& pool);
   DbErr StopRecordPool(DbRecordPool* pool);
   DbErr RestartRecordPool(DbRecordPool* pool);
+  // So that the pool may call a thread-safe driver there, too. Null for others.
+  std::unique_ptr<DbDllModule::ThreadUse> useOnThisThread();
 
  private:
   enum CallMode : unsigned {
@@ -252,7 +254,7 @@ class DbDll : public std::enable_shared_from_this<DbDll> {
   std::shared_ptr<DbDllModule> module_;
   std::atomic<bool> isThreadSafe_ = false;
   std::shared_ptr<DriverThread> thread_;  // where the driver is called unless it is thread-safe
-  std::uint32_t hookedThread_ = 0;        // where InitPerThread ran
+  std::optional<DbDllModule::ThreadUse> threadUse_;
 };
 
 // Starts and stops the driver threads, for the first session and after the last one.

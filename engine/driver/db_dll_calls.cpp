@@ -170,16 +170,15 @@ DbErr DbDll::runWhereDriverIsCalled(unsigned mode, const Function& function) {
 
 void DbDll::InitPerThread() {
   runWhereDriverIsCalled(Plain, [this] {
-    hookedThread_ = currentThreadId();
-    return statusOf([this] { return module_->initPerThread(); });
+    threadUse_.emplace(*module_);
+    return DbErr_NoError;
   });
 }
 
-// A thread that was never initialised for this object has nothing to undo.
 void DbDll::UninitPerThread() {
   runWhereDriverIsCalled(Plain, [this] {
-    if (hookedThread_ != currentThreadId()) return DbErr_NoError;
-    return statusOf([this] { return module_->uninitPerThread(); });
+    threadUse_.reset();
+    return DbErr_NoError;
   });
 }
 
@@ -760,6 +759,10 @@ DbErr DbDll::MarshalCallback(const std::function<HRESULT()>& callback, HRESULT& 
 }
 
 // ---- Reading ahead ----
+
+std::unique_ptr<DbDllModule::ThreadUse> DbDll::useOnThisThread() {
+  return isThreadSafe_ ? std::make_unique<DbDllModule::ThreadUse>(*module_) : nullptr;
+}
 
 DbErr DbDll::createRecordPool(DbHandle rowset, std::vector<BoundColumn> columns, std::unique_ptr<DbRecordPool>& pool) {
   return statusOf([&] {

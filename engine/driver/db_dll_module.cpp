@@ -12,6 +12,7 @@
 #include "core/messages.h"
 #include "core/texts.h"
 #include "driver/search_path.h"
+#include "driver/status_of.h"
 
 namespace tv {
 namespace {
@@ -21,8 +22,8 @@ struct Modules {
   std::map<std::u16string, std::shared_ptr<DbDllModule>, LessNoCase> byName;  // null for a failed load
 };
 
-// How many users each module has on this thread.
-thread_local std::unordered_map<const DbDllModule*, int> threadUsers;
+// How often each module is in use on this thread, which takes the counts along when it ends.
+thread_local std::unordered_map<const DbDllModule*, int> threadUses;
 
 DbErr answer(DbErr status, std::u16string_view text, Owned<DbErrorInfo>* error) {
   if (!error) return status;
@@ -46,26 +47,26 @@ std::shared_ptr<DbDllModule> DbDllModule::load(std::u16string_view dllName, std:
   return module;
 }
 
-DbErr DbDllModule::initPerThread() {
-  if (!exports.InitPerThread) return DbErr_NoError;
-  if (threadUsers[this]++ > 0) return DbErr_NoError;
-  const std::lock_guard lock(hooksMutex_);
-  [[maybe_unused]] const bool isInitialized = exports.InitPerThread();
-  TV_ASSERT(isInitialized);
-  return DbErr_NoError;
+DbDllModule::ThreadUse::ThreadUse(DbDllModule& module) : module_(module) {
+  if (threadUses[&module_]++ > 0) return;
+  module_.callHook(module_.exports.InitPerThread);
 }
 
-DbErr DbDllModule::uninitPerThread() {
-  if (!exports.UninitPerThread) return DbErr_NoError;
-  const auto users = threadUsers.find(this);
-  TV_ASSERT(users != threadUsers.end());
-  if (users == threadUsers.end()) return DbErr_Unexpected;
-  if (--users->second > 0) return DbErr_NoError;
-  threadUsers.erase(users);
+DbDllModule::ThreadUse::~ThreadUse() {
+  if (!isCurrent() || --threadUses[&module_] > 0) return;
+  threadUses.erase(&module_);
+  module_.callHook(module_.exports.UninitPerThread);
+}
+
+// Without it, or when it fails, the driver is called all the same.
+void DbDllModule::callHook(std::int32_t (*hook)()) {
+  if (!hook) return;
   const std::lock_guard lock(hooksMutex_);
-  [[maybe_unused]] const bool isUninitialized = exports.UninitPerThread();
-  TV_ASSERT(isUninitialized);
-  return DbErr_NoError;
+  statusOf([&] {
+    [[maybe_unused]] const bool isDone = hook();
+    TV_ASSERT(isDone);
+    return DbErr_NoError;
+  });
 }
 
 DbErr GetDbDllModule(std::u16string_view dllName, std::u16string_view searchPath, std::u16string_view language,

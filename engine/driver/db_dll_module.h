@@ -1,5 +1,7 @@
 #pragma once
 
+#include <tvplatform/thread.h>
+
 #include <memory>
 #include <mutex>
 #include <string>
@@ -17,16 +19,27 @@ class DbDllModule {
   // Null when the file can't be loaded.
   static std::shared_ptr<DbDllModule> load(std::u16string_view dllName, std::u16string_view searchPath);
 
-  // The driver's hooks run for the first and the last user of each thread, and never two at a time.
-  // A thread that ends takes its count along.
-  DbErr initPerThread();
-  DbErr uninitPerThread();
+  // While a thread has one, the driver may be called on it. The driver's hooks run for the first and the last one of
+  // each thread, and never two at a time. Gone on another thread, it undoes nothing.
+  class ThreadUse {
+   public:
+    explicit ThreadUse(DbDllModule& module);
+    ~ThreadUse();
+    ThreadUse(const ThreadUse&) = delete;
+    bool isCurrent() const { return thread_ == currentThreadId(); }
+
+   private:
+    DbDllModule& module_;
+    const std::uint32_t thread_ = currentThreadId();
+  };
 
   DriverExports exports;
   bool isThreadSafe = false;  // what the driver says of itself
   CallGate gate;
 
  private:
+  void callHook(std::int32_t (*hook)());
+
   std::mutex hooksMutex_;
 };
 

@@ -75,15 +75,29 @@ bool DriverThread::post(Request& request, bool unlessBusy) {
   return true;
 }
 
+DriverThread::Visit::Visit(DriverThread& thread, const void* caller) : thread_(thread) {
+  const std::lock_guard lock(thread_.mutex_);
+  isAdmitted_ = !thread_.isBusy_ && !thread_.isStopping_ && thread_.requests_.empty();
+  if (!isAdmitted_) return;
+  thread_.begin(caller);
+  current_ = &thread_;
+}
+
+DriverThread::Visit::~Visit() {
+  if (!isAdmitted_) return;
+  current_ = former_;
+  const std::lock_guard lock(thread_.mutex_);
+  thread_.end();
+  if (thread_.isWanted_ || std::ranges::any_of(thread_.readers_, &Reader::mayRead_)) thread_.wake_.notify_one();
+}
+
 bool DriverThread::add(Reader& reader, const void* caller) {
   {
     const std::lock_guard lock(mutex_);
     if (isStopping_) return false;
     reader.caller_ = caller;
-    reader.mayRead_ = true;
     readers_.push_back(&reader);
   }
-  wake_.notify_one();
   return true;
 }
 
@@ -102,6 +116,11 @@ void DriverThread::wake(Reader& reader) {
   wake_.notify_one();
 }
 
+void DriverThread::rest(Reader& reader) {
+  const std::lock_guard lock(mutex_);
+  reader.mayRead_ = false;
+}
+
 void DriverThread::stop() {
   {
     const std::lock_guard lock(mutex_);
@@ -114,11 +133,25 @@ void DriverThread::join() {
   if (thread_.joinable()) thread_.join();
 }
 
+void DriverThread::begin(const void* caller) {
+  isBusy_ = true;
+  busyFor_ = caller;
+}
+
+void DriverThread::end() {
+  isBusy_ = false;
+  busyFor_ = nullptr;
+}
+
 void DriverThread::serve() {
   current_ = this;
   CoInitialize(nullptr);
   std::unique_lock lock(mutex_);
-  while (!isStopping_) {
+  while (isBusy_ || !isStopping_) {
+    if (isBusy_) {  // with a visitor
+      wake_.wait(lock);
+      continue;
+    }
     isWanted_ = false;
     // Requests go first, but those that come meanwhile can't keep the readers from getting on.
     const std::size_t requests = requests_.size();
@@ -139,7 +172,7 @@ void DriverThread::serve() {
 void DriverThread::runNextRequest(std::unique_lock<std::mutex>& lock) {
   Request& request = *requests_.front();
   requests_.pop_front();
-  busyFor_ = request.caller;
+  begin(request.caller);
   lock.unlock();
   try {
     request.function();
@@ -148,7 +181,7 @@ void DriverThread::runNextRequest(std::unique_lock<std::mutex>& lock) {
   }
   request.outcome = Outcome::HasRun;
   lock.lock();
-  busyFor_ = nullptr;  // before the caller goes on, who would find the thread still busy with him
+  end();               // before the caller goes on, who would find the thread still busy with him
   request.done.set();  // from here on the request may be gone
 }
 
@@ -157,14 +190,14 @@ bool DriverThread::readAhead(std::unique_lock<std::mutex>& lock) {
   if (next == readers_.end()) return false;
   Reader& reader = **next;
   std::rotate(next, next + 1, readers_.end());
-  busyFor_ = reader.caller_;
+  begin(reader.caller_);
   reader.mayRead_ = false;  // first, so that no wake() during the step is lost
   lock.unlock();
   bool mayGoOn = true;
   for (int i = 0; i < recordsAtOnce && mayGoOn && !isWanted_; ++i) mayGoOn = reader.readNext();
   lock.lock();
   reader.mayRead_ |= mayGoOn;
-  busyFor_ = nullptr;
+  end();
   return true;
 }
 

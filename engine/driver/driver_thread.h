@@ -52,11 +52,27 @@ class DriverThread {
   // Whether there was a function of the caller's that waited for its turn and could be withdrawn.
   bool withdraw(const void* caller);
 
-  // False when the thread has been stopped.
+  // The calling thread stands in for this one, which does nothing meanwhile. Not while it has something to do.
+  class Visit {
+   public:
+    Visit(DriverThread& thread, const void* caller);
+    ~Visit();
+    Visit(const Visit&) = delete;
+    explicit operator bool() const { return isAdmitted_; }
+
+   private:
+    DriverThread& thread_;
+    const DriverThread* const former_ = current_;
+    bool isAdmitted_;
+  };
+
+  // Reads from the first wake() on. False when the thread has been stopped.
   bool add(Reader& reader, const void* caller);
   // When it returns, the thread has left the reader.
   void remove(Reader& reader);
   void wake(Reader& reader);
+  // On this thread: nothing more until the next wake().
+  void rest(Reader& reader);
 
   // Ends the thread after its current step. Functions that still wait for their turn don't run.
   void stop();
@@ -66,6 +82,8 @@ class DriverThread {
   struct Request;
 
   bool post(Request& request, bool unlessBusy);
+  void begin(const void* caller);
+  void end();
   void serve();
   void runNextRequest(std::unique_lock<std::mutex>& lock);
   bool readAhead(std::unique_lock<std::mutex>& lock);
@@ -78,6 +96,7 @@ class DriverThread {
   std::deque<Request*> requests_;  // on the stacks of their callers
   std::vector<Reader*> readers_;   // those that waited longest come first; removed only by the thread
   const void* busyFor_ = nullptr;
+  bool isBusy_ = false;
   bool isStopping_ = false;
   std::atomic<bool> isWanted_ = false;  // by more than the reader that it reads for
 

@@ -16,6 +16,12 @@ constexpr std::size_t fewestValues = 4096;
 constexpr std::size_t mostRecords = 1 << 16;
 constexpr std::chrono::microseconds gatheringTime{20};
 
+// What reading ahead costs the driver's thread; the host pays half as much.
+constexpr std::chrono::nanoseconds handingOverRecord{300}, handingOverValue{150};
+constexpr std::chrono::microseconds leastGain{300};
+constexpr std::uint64_t recordsPerChoice = 1000;
+constexpr std::chrono::microseconds longestWork{100};  // of a host on one record; the rest was a pause
+
 std::size_t ringSize(std::size_t poolSize, const std::vector<DbDll::BoundColumn>& columns) {
   const bool mayBeLong = std::ranges::any_of(
       columns, [](const auto& column) { return column.type == QEMemoValue || column.type == QEBlobValue; });
@@ -31,8 +37,10 @@ DbRecordPool::DbRecordPool(std::shared_ptr<DbDll> dbDll, std::shared_ptr<DriverT
       thread_(std::move(thread)),
       rowset_(rowset),
       columns_(std::move(columns)),
-      ring_(ringSize(dbDll_->settings().recordPoolSize, columns_)) {
+      ring_(ringSize(dbDll_->settings().recordPoolSize, columns_)),
+      hostThread_(dbDll_->useOnThisThread()) {
   if (!thread_->add(*this, dbDll_.get())) abandon();
+  if (readsAhead_) thread_->wake(*this);
 }
 
 DbRecordPool::~DbRecordPool() { thread_->remove(*this); }
@@ -43,7 +51,7 @@ DbRecordPool::Record& DbRecordPool::getReadRecord() {
   if (taken_ - givenBack_.load(std::memory_order_relaxed) >= (ring_.size() + 2) / 3) giveBack();
   if (taken_ == ready_ && !hasRecord()) {
     giveBack();
-    waitForRecord();
+    getRecord();
     if (taken_ == ready_) return end_;
   }
   return ring_[taken_++ % ring_.size()];
@@ -59,10 +67,59 @@ void DbRecordPool::giveBack() {
   if (isFull_ && isFull_.exchange(false)) thread_->wake(*this);
 }
 
+void DbRecordPool::getRecord() {
+  const RunningCall call(dbDll_.get());
+  const bool isMeasured = hostThread_ && taken_ != 0;  // before the first record the driver may run the whole query
+  const auto start = Clock::now();
+  if (isMeasured) {
+    const Clock::duration work = start - work_.measured;
+    work_.ofHost += readsAhead_ ? work : std::min<Clock::duration>(work, longestWork);
+    chooseReader();
+  }
+  if (readsAhead_ || !readHere()) waitForRecord();
+  work_.measured = Clock::now();
+  if (isMeasured) work_.ofDriver += work_.measured - start;
+}
+
+// Reading ahead hides the lesser of both works. While it does so, the host's decides alone: it waits only for what is
+// left of the driver's.
+void DbRecordPool::chooseReader() {
+  const std::uint64_t count = taken_ - work_.first;
+  const auto cost = static_cast<std::int64_t>(count) *
+                    (handingOverRecord + static_cast<std::int64_t>(columns_.size()) * handingOverValue);
+  if (!readsAhead_ && std::min(work_.ofHost, 2 * work_.ofDriver) > cost + leastGain) return readAhead(true);
+  if (count < recordsPerChoice) return;
+  if (readsAhead_ && work_.ofHost < cost * 2 / 3) return readAhead(false);
+  work_ = {.first = taken_};
+}
+
+void DbRecordPool::readAhead(bool reads) {
+  work_ = {.first = taken_};
+  readsAhead_ = reads;
+  if (reads) return thread_->wake(*this);
+  thread_->run(dbDll_.get(), [this] {
+    thread_->rest(*this);
+    isFull_ = false;
+  });
+}
+
+// Not while the driver's thread reads for another rowset of the connection: then it can do so for this one, too.
+bool DbRecordPool::readHere() {
+  if (hasRecord() || hasEnded_) return true;
+  if (hostThread_->isCurrent()) {
+    if (const DriverThread::Visit visit(*thread_, dbDll_.get()); visit) {
+      readNext();
+      hasRecord();
+      return true;
+    }
+  }
+  readAhead(true);
+  return false;
+}
+
 void DbRecordPool::waitForRecord() {
   // The first record is wanted at once.
   if (taken_ != 0 && !hasEnded_) std::this_thread::sleep_for(gatheringTime);
-  const RunningCall call(dbDll_.get());
   while (true) {
     recordIsValid_.reset();
     isAwaited_ = true;
@@ -73,10 +130,11 @@ void DbRecordPool::waitForRecord() {
   isAwaited_ = false;
 }
 
-// ---- The driver's thread ----
+// ---- The driver's thread, or the host's in its place ----
 
 void DbRecordPool::stop() {
   taken_ = ready_ = written_ = givenBack_ = 0;
+  work_ = {};
   end_ = {.values = {}, .status = DbErr_NoMoreRecords, .error = {}};
   hasEnded_ = true;
 }
@@ -87,7 +145,7 @@ void DbRecordPool::restart() {
   isFirstRead_ = false;
   end_ = {};
   hasEnded_ = isFull_ = false;
-  thread_->wake(*this);
+  if (readsAhead_) thread_->wake(*this);
 }
 
 bool DbRecordPool::readNext() noexcept {
@@ -100,7 +158,7 @@ bool DbRecordPool::readNext() noexcept {
   }
 
   Record& record = ring_[number % ring_.size()];
-  record.error = {};
+  if (record.status != DbErr_NoError) record.error = {};
   const DbErr status = dbDll_->DbReadRecord(rowset_, direction_, 0, isFirstRead_, &record.error);
   if (status != DbErr_NoError) {
     endReading(status, std::move(record.error));

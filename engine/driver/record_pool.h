@@ -4,6 +4,7 @@
 #include <tvplatform/values.h>
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <vector>
@@ -13,8 +14,12 @@
 
 namespace tv {
 
-// Reads a rowset's records ahead, first to last, on the driver's thread, while the host works on
-// earlier ones. The records lie in a ring that neither side locks.
+// Reads a rowset's records, first to last, ahead on the driver's thread while the host works on earlier ones. The
+// records lie in a ring that neither side locks.
+//
+// Records that change threads cost more than others. So the host's thread reads each record itself as long as nothing
+// is gained by reading ahead, if the driver may be called there: while the host does little between two records, or
+// the driver is quick.
 //
 // Waking a thread costs more than reading many a record. So the driver's thread sleeps until there is room for a
 // third of the ring, and a host without records lets some gather before it asks to be woken.
@@ -41,12 +46,25 @@ class DbRecordPool final : private DriverThread::Reader {
   void restart();
 
  private:
+  using Clock = std::chrono::steady_clock;
+  // Since it was last decided who reads.
+  struct Work {
+    std::uint64_t first = 0;  // record
+    Clock::duration ofHost{};
+    Clock::duration ofDriver{};  // that the host waited for
+    Clock::time_point measured{};
+  };
+
   bool readNext() noexcept override;
   void abandon() noexcept override;
 
   bool hasRecord();
-  void waitForRecord();
   void giveBack();
+  void getRecord();
+  void chooseReader();
+  void readAhead(bool reads);
+  bool readHere();
+  void waitForRecord();
   DbErr readValues(Record& record);
   void endReading(DbErr status, Owned<DbErrorInfo> error = {});
   void wakeConsumer();
@@ -66,6 +84,9 @@ class DbRecordPool final : private DriverThread::Reader {
   // Of the consumer alone.
   std::uint64_t taken_ = 0;  // records, the one that the host still uses included
   std::uint64_t ready_ = 0;  // as many as were written when last asked
+  const std::unique_ptr<DbDllModule::ThreadUse> hostThread_;  // where the driver may be called, too
+  bool readsAhead_ = !hostThread_;
+  Work work_;
 
   // Of both, who count on from here; each pair is written by one side.
   alignas(64) std::atomic<std::uint64_t> written_ = 0;

@@ -3,6 +3,7 @@
 #include <sys/resource.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <limits>
 #include <thread>
@@ -199,6 +200,43 @@ TEST_F(RecordPoolTest, SleepsWhileItWaits) {
   std::this_thread::sleep_for(200ms);  // the driver's thread waits for room, then the host for records
   EXPECT_EQ(reader.expect(0, 19), DbErr_NoMoreRecords);
   EXPECT_LT(usedTime() - before, 100ms);
+}
+
+void work(std::chrono::microseconds time) {
+  for (const auto end = std::chrono::steady_clock::now() + time; std::chrono::steady_clock::now() < end;) {
+  }
+}
+
+TEST_F(RecordPoolTest, ReadsAheadOnlyWhileTheHostHasOtherWork) {
+  driver_->isThreadSafe = true;
+  driver_->recordsCalls = false;
+  driver_->tables = {numbers(100'000)};
+  std::atomic<int> readsHere = 0, readsAhead = 0;
+  driver_->onRead = [&, host = std::this_thread::get_id()](auto, auto) {
+    work(20us);
+    ++(std::this_thread::get_id() == host ? readsHere : readsAhead);
+  };
+  const auto dbDll = use(driver_, 30);
+  const DbHandle rowset = openRowset(dbDll);
+  // With many values, which cost more to hand over than a quick host's own work on a record, however slow the machine.
+  const std::vector<DbDll::BoundColumn> columns(40, {.binding = 1, .type = QEInt32sValue});
+  std::unique_ptr<DbRecordPool> pool;
+  ASSERT_EQ(dbDll->createRecordPool(rowset, columns, pool), DbErr_NoError);
+  int number = 0;
+  const auto readUntilMoreThan = [&](const std::atomic<int>& reads, int count, std::chrono::microseconds workTime) {
+    const int first = number;
+    for (count += reads; reads < count && number < first + 20'000; ++number) {
+      ASSERT_EQ(pool->getReadRecord().values.at(39).lVal, number);
+      work(workTime);
+    }
+    EXPECT_GE(reads, count);
+  };
+  readUntilMoreThan(readsHere, 1500, 0us);
+  EXPECT_LT(readsAhead, readsHere);
+  for (int i = 0; i < 3; ++i) {
+    readUntilMoreThan(readsAhead, 500, 50us);
+    readUntilMoreThan(readsHere, 500, 0us);
+  }
 }
 
 TEST_F(RecordPoolTest, FailsWhenItsThreadStops) {
