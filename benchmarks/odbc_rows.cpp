@@ -189,9 +189,9 @@ void throughRowset(benchmark::State& state, const char16_t* command, int expecte
     if (rows != expectedRows) state.SkipWithError("rows are missing");
   }
 }
-#define MILLION(name, ...)                                                               \
+#define MILLION(name, ...)                                                          \
   BENCHMARK_CAPTURE(throughRowset, name, u"SELECT * FROM t", rowCount, __VA_ARGS__) \
-      ->UseRealTime()                                                                    \
+      ->UseRealTime()                                                               \
       ->Unit(benchmark::kMillisecond)
 MILLION(million, 0);
 MILLION(millionReadAhead, 30);

@@ -82,8 +82,8 @@ class DbRecordPool final : private DriverThread::Reader {
   Record end_;                    // why reading has ended, for the consumer once hasEnded_ is set
 
   // Of the consumer alone.
-  std::uint64_t taken_ = 0;  // records, the one that the host still uses included
-  std::uint64_t ready_ = 0;  // as many as were written when last asked
+  std::uint64_t taken_ = 0;                                   // records, the one that the host still uses included
+  std::uint64_t ready_ = 0;                                   // as many as were written when last asked
   const std::unique_ptr<DbDllModule::ThreadUse> hostThread_;  // where the driver may be called, too
   bool readsAhead_ = !hostThread_;
   Work work_;
