@@ -14,6 +14,7 @@
 namespace {
 
 using namespace tv;
+using namespace std::literals;
 
 constexpr int fieldsOfTable = 50;
 
@@ -97,18 +98,18 @@ void writeTables(RecordWriter& writer, const std::vector<Table>& tables) {
   writer.beginCollection(tag::tables, static_cast<std::uint32_t>(tables.size()));
   for (const Table& table : tables) {
     writer.beginRecord(tag::table, ++id, 2309);
-    for (int i = 0; i < 7; ++i) writer.writeString(u"Name", table.name);
+    for (int i = 0; i < 7; ++i) writer.writeString(u"Name"sv, table.name);
     writer.beginCollection(tag::fields, static_cast<std::uint32_t>(table.fields.size()));
     for (const Field& field : table.fields) {
       writer.beginRecord(tag::databaseField, ++id, 2308);
-      writer.writeString(u"Name", field.name);
-      writer.writeString(u"Description", field.description);
-      writer.writeEnum(u"DataType", field.type, enumNames::valueTypes);
-      writer.writeUInt32(u"FieldSize", field.size);
-      writer.writeInt32(u"Attributes", field.attributes);
-      writer.writeInt32(u"Precision", field.precision);
-      writer.writeString(u"Id", field.id);
-      writer.writeBool(u"CanBeProcessedOnServer", field.canBeProcessedOnServer);
+      writer.writeString(u"Name"sv, field.name);
+      writer.writeString(u"Description"sv, field.description);
+      writer.writeEnum(u"DataType"sv, field.type, enumNames::valueTypes);
+      writer.writeUInt32(u"FieldSize"sv, field.size);
+      writer.writeInt32(u"Attributes"sv, field.attributes);
+      writer.writeInt32(u"Precision"sv, field.precision);
+      writer.writeString(u"Id"sv, field.id);
+      writer.writeBool(u"CanBeProcessedOnServer"sv, field.canBeProcessedOnServer);
       writer.endRecord();
     }
     writer.endCollection();
@@ -124,18 +125,18 @@ std::vector<Table> readTables(RecordReader& reader) {
   for (std::uint32_t left = reader.beginCollection(tag::tables); left > 0; --left) {
     reader.beginRecord(tag::table);
     Table& table = tables.emplace_back();
-    for (int i = 0; i < 7; ++i) table.name = reader.readString(u"Name");
+    for (int i = 0; i < 7; ++i) table.name = reader.readString(u"Name"sv);
     for (std::uint32_t fields = reader.beginCollection(tag::fields); fields > 0; --fields) {
       reader.beginRecord(tag::databaseField);
       Field& field = table.fields.emplace_back();
-      field.name = reader.readString(u"Name");
-      field.description = reader.readString(u"Description");
-      field.type = reader.readEnum(u"DataType");
-      field.size = reader.readUInt32(u"FieldSize");
-      field.attributes = reader.readInt32(u"Attributes");
-      field.precision = reader.readInt32(u"Precision");
-      field.id = reader.readString(u"Id");
-      field.canBeProcessedOnServer = reader.readBool(u"CanBeProcessedOnServer");
+      field.name = reader.readString(u"Name"sv);
+      field.description = reader.readString(u"Description"sv);
+      field.type = reader.readEnum(u"DataType"sv);
+      field.size = reader.readUInt32(u"FieldSize"sv);
+      field.attributes = reader.readInt32(u"Attributes"sv);
+      field.precision = reader.readInt32(u"Precision"sv);
+      field.id = reader.readString(u"Id"sv);
+      field.canBeProcessedOnServer = reader.readBool(u"CanBeProcessedOnServer"sv);
       reader.endRecord();
     }
     reader.endCollection();

@@ -102,7 +102,8 @@ class QEObjectCollection : public EngineTreeObject<ICollection, More...> {
   std::size_t size() const { return items_.size(); }
   IItem* item(std::size_t position) const { return static_cast<IItem*>(items_.at(position)); }
 
-  void addObject(IItem* item) { items_.add(item, getItemName(item)); }
+  void addObject(IItem* item) { addObject(item, getItemName(item)); }
+  void addObject(IItem* item, std::u16string name) { items_.add(item, std::move(name)); }  // whose name is known
 
   HRESULT removeObject(IItem* item) {
     const auto position = items_.findObject(item);

@@ -5,7 +5,7 @@
 namespace tv {
 
 QEConnectedObject::~QEConnectedObject() {
-  if (disconnectedFromParent_ && parentObject_) parentObject_->identity()->Release();
+  if (disconnectedFromParent_ && parentObject_) parentObject_->releaseReference();
 }
 
 void QEConnectedObject::addChild(QEConnectedObject* child) {
@@ -22,8 +22,8 @@ void QEConnectedObject::addChild(QEConnectedObject* child) {
   child->previousSibling_ = lastChild_;
   (lastChild_ ? lastChild_->nextSibling_ : firstChild_) = child;
   lastChild_ = child;
-  changeReferenced(child->referencedInSubtree_);
-  if (formerParent) formerParent->identity()->Release();
+  if (child->isReferenced()) addReference();
+  if (formerParent) formerParent->releaseReference();
 }
 
 bool QEConnectedObject::removeChild(QEConnectedObject* child) {
@@ -31,12 +31,9 @@ bool QEConnectedObject::removeChild(QEConnectedObject* child) {
   if (--child->attachCount_ > 0) return false;
 
   unlink(child);
-  const bool isReferenced = child->isReferenced();
-  if (isReferenced) identity()->AddRef();
-  child->disconnectedFromParent_ = isReferenced;
-  changeReferenced(-child->referencedInSubtree_);
-  if (isReferenced) return false;
-
+  // The reference by which the child counted here becomes its own.
+  child->disconnectedFromParent_ = child->isReferenced();
+  if (child->disconnectedFromParent_) return false;
   child->parentObject_ = nullptr;
   child->free();
   return true;
@@ -48,7 +45,7 @@ bool QEConnectedObject::disconnectFromParent(bool releaseParent) {
   QEConnectedObject* const formerParent = parentObject_;
   parentObject_ = nullptr;
   disconnectedFromParent_ = false;
-  formerParent->identity()->Release();
+  formerParent->releaseReference();
   return false;
 }
 
@@ -62,22 +59,6 @@ std::weak_ptr<void> QEConnectedObject::lifetime() {
   return lifetime_;
 }
 
-void QEConnectedObject::becameUnreferenced() {
-  if (QEConnectedObject* const top = changeReferenced(-1)) top->free();
-}
-
-// Gives the top of the tree when its last reference went.
-QEConnectedObject* QEConnectedObject::changeReferenced(std::int32_t change) {
-  QEConnectedObject* node = this;
-  while (true) {
-    // Once the count is down, another thread may free the node: look up first.
-    QEConnectedObject* const next = node->isAttached() ? node->parentObject_ : nullptr;
-    const std::int32_t left = node->referencedInSubtree_ += change;
-    if (!next) return left == 0 ? node : nullptr;
-    node = next;
-  }
-}
-
 void QEConnectedObject::unlink(QEConnectedObject* child) {
   (child->previousSibling_ ? child->previousSibling_->nextSibling_ : firstChild_) = child->nextSibling_;
   (child->nextSibling_ ? child->nextSibling_->previousSibling_ : lastChild_) = child->previousSibling_;
@@ -86,10 +67,10 @@ void QEConnectedObject::unlink(QEConnectedObject* child) {
 
 void QEConnectedObject::free() {
   // Event sinks take and drop references on objects that are being cleaned up: the tree is held meanwhile.
-  becameReferenced();
+  ++treeReferences_;
   cleanUpTree();
   // When someone kept a reference, the last release comes back here.
-  if (changeReferenced(-1)) deleteTree();
+  if (--treeReferences_ == 0) deleteTree();
 }
 
 void QEConnectedObject::cleanUpTree() {
@@ -103,7 +84,7 @@ void QEConnectedObject::cleanUpTree() {
 
 void QEConnectedObject::deleteTree() {
   // References taken and dropped while destructors run must not free anything again.
-  referencedInSubtree_ += 1 << 30;
+  treeReferences_ += 1 << 30;
   isBeingDeleted_ = true;
   lifetime_.reset();
   while (QEConnectedObject* child = firstChild_) {

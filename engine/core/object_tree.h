@@ -13,8 +13,8 @@ namespace tv {
 // as a whole, children first, once none of its objects is referenced from outside; until then every
 // object of it stays.
 //
-// Each node knows how many referenced objects its subtree holds, so a release costs a walk up the
-// tree, never one through it. The shape of a tree is changed only by the code that owns it.
+// A child in whose subtree anything is referenced counts as one reference on its parent. So a reference goes up the
+// tree only when it is the first one or the last one. The shape of a tree is changed only by the code that owns it.
 class QEConnectedObject {
  public:
   // A child may be attached several times by the same parent, and leaves after as many removals.
@@ -52,14 +52,23 @@ class QEConnectedObject {
   // the tree is deleted. It may run again when someone took a new reference meanwhile.
   virtual void cleanUp() {}
 
-  // The object's count of references left 0, or came back to it.
-  void becameReferenced() { changeReferenced(1); }
-  void becameUnreferenced();
+  std::uint32_t addReference() {
+    const std::uint32_t count = ++treeReferences_;
+    if (count == 1 && isAttached()) parentObject_->addReference();
+    return count;
+  }
+  // The last one of a tree frees it.
+  void releaseReference() {
+    // Once the count is down, another thread may free the object: look up first.
+    QEConnectedObject* const parent = isAttached() ? parentObject_ : nullptr;
+    if (--treeReferences_ > 0) return;
+    if (parent) parent->releaseReference();
+    else free();
+  }
 
  private:
-  bool isReferenced() const { return referencedInSubtree_ > 0; }
+  bool isReferenced() const { return treeReferences_ > 0; }
   bool isAttached() const { return parentObject_ && !disconnectedFromParent_; }
-  QEConnectedObject* changeReferenced(std::int32_t change);
   void unlink(QEConnectedObject* child);
   void free();
   void cleanUpTree();
@@ -70,7 +79,7 @@ class QEConnectedObject {
   bool isBeingDeleted_ = false;
   std::shared_ptr<void> lifetime_;  // made when first asked for
   std::uint32_t attachCount_ = 0;
-  std::atomic<std::int32_t> referencedInSubtree_{1};  // its maker's reference
+  std::atomic<std::uint32_t> treeReferences_{1};  // its maker's
 
   QEConnectedObject* firstChild_ = nullptr;
   QEConnectedObject* lastChild_ = nullptr;
@@ -78,20 +87,16 @@ class QEConnectedObject {
   QEConnectedObject* nextSibling_ = nullptr;
 };
 
-// The base of a class whose objects live in a tree.
+// The base of a class whose objects live in a tree, which counts their references.
 template <class... Interfaces>
 class TreeObject : public ComObject<Interfaces...>, public QEConnectedObject {
  public:
   using ComObject<Interfaces...>::ComObject;
 
-  std::uint32_t AddRef() override {
-    const std::uint32_t count = ++this->references_;
-    if (count == 1) becameReferenced();
-    return count;
-  }
+  std::uint32_t AddRef() override { return addReference(); }
   // Never 0: the object may live on with its tree.
   std::uint32_t Release() override {
-    if (--this->references_ == 0) becameUnreferenced();
+    releaseReference();
     return 1;
   }
 

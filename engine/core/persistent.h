@@ -2,12 +2,13 @@
 
 #include <tvqe/saving.h>
 
+#include <cstdint>
+
 namespace tv {
 
 class Persistent;
 class SavedRecord;
 struct RecordKind;
-struct SaveEntry;
 
 // What stands in a record of its own when it is saved. Both functions are defined in saving/.
 class SavedPart {
@@ -41,7 +42,9 @@ class Persistent : public IQEPersist, public SavedPart {
  protected:
   friend class SaveState;
 
-  SaveEntry* saveEntries_ = nullptr;  // one for each save that has the object and isn't finished
+  // The latest save that took the object in, and under which id.
+  std::uint32_t saveNumber_ = 0;
+  std::uint32_t saveId_ = 0;
   bool isOffline_ = false;            // described by a file or by hand, not by the source
 };
 

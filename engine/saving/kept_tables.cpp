@@ -29,15 +29,14 @@ void CQETable::keep(SavedRecord& record) {
     method([&] { ensureFields(); });
     method([&] { ensureParameters(); });
     method([&] { ensureIndexes(); });
-    record.include(savedItems<CQEDatabaseField>(fields_.collection()));
-    record.include(savedItems<CQEParameter>(parameters_.collection()));
-    record.include(savedItems<CQEIndex>(indexes_.collection()));
   }
   const auto keepMembers = [&](const ListKind& kind, auto& members, auto newDescription) {
     using Member = std::remove_cvref_t<decltype(members)>::Class;
     if (record.isLoading()) members.replace({});  // it counts as asked for
+    const auto items = savedItems<Member>(members.collection());
+    if (record.takesCompleteTables()) record.include(items);
     record.contents(
-        kind, savedItems<Member>(members.collection()),
+        kind, items,
         [&] { return make<Member>(sessionLink(), *this, newDescription); },
         [&](const ComPtr<Member>& member) { members.add(member); });
   };

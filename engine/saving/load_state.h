@@ -30,7 +30,7 @@ class LoadState final : public ObjectsById {
   const SavedPart* current_ = nullptr;       // whose record is being read
   std::vector<ComPtr<Persistent>> objects_;  // in the order of the file
   // Ids follow each other: those of a group stand together.
-  static constexpr std::uint32_t groupSize = 16;
+  static constexpr std::uint32_t groupSize = 64;
   std::unordered_map<std::uint32_t, std::array<Persistent*, groupSize>> byId_;
 };
 

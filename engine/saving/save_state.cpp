@@ -9,9 +9,27 @@
 namespace tv {
 namespace {
 
-struct LiveStates {
-  std::mutex mutex;
-  std::unordered_set<std::uint64_t> numbers;
+class LiveStates {
+ public:
+  std::uint32_t add(SaveState* state) {
+    const std::lock_guard guard(lock_);
+    states_.emplace(++latest_, state);
+    return latest_;
+  }
+  void remove(std::uint64_t number) {
+    const std::lock_guard guard(lock_);
+    states_.erase(number);
+  }
+  SaveState* find(std::uint64_t number) {
+    const std::lock_guard guard(lock_);
+    const auto found = states_.find(number);
+    return found == states_.end() ? nullptr : found->second;
+  }
+
+ private:
+  std::mutex lock_;
+  std::unordered_map<std::uint64_t, SaveState*> states_;
+  std::uint32_t latest_ = 0;
 };
 
 LiveStates& liveStates() {
@@ -22,65 +40,59 @@ LiveStates& liveStates() {
 }  // namespace
 
 SaveState::SaveState(CQESession& session, bool savesCompleteTables)
-    : session_(session), savesCompleteTables_(savesCompleteTables) {
-  const std::lock_guard guard(liveStates().mutex);
-  liveStates().numbers.insert(number());
-}
+    : session_(session), savesCompleteTables_(savesCompleteTables), number_(liveStates().add(this)) {}
 
-SaveState::~SaveState() {
-  for (const SaveEntry& entry : entries_) {
-    SaveEntry** place = &entry.object->saveEntries_;
-    while (*place != &entry) place = &(*place)->next;
-    *place = entry.next;
-  }
-  const std::lock_guard guard(liveStates().mutex);
-  liveStates().numbers.erase(number());
-}
+SaveState::~SaveState() { liveStates().remove(number_); }
 
-SaveState* SaveState::ofNumber(std::uint64_t number) {
-  const std::lock_guard guard(liveStates().mutex);
-  return liveStates().numbers.contains(number) ? reinterpret_cast<SaveState*>(number) : nullptr;
-}
+SaveState* SaveState::ofNumber(std::uint64_t number) { return liveStates().find(number); }
 
-SaveEntry& SaveState::add(Persistent& object, bool isIncluded) {
-  if (SaveEntry* const added = find(object); added && added->id != 0) return *added;
-  SaveEntry* owner = nullptr;
+std::uint32_t SaveState::add(Persistent& object, bool isIncluded) {
+  if (const std::uint32_t id = idOf(object)) return id;
+  std::uint32_t owner = 0;
   if (!isIncluded)
-    if (Persistent* const container = object.savedWithin())
-      owner = &add(*container);  // it may bring the object with it
+    if (Persistent* const container = object.savedWithin()) owner = add(*container);  // it may bring the object with it
 
-  SaveEntry* const known = find(object);
-  if (known && known->id != 0) return *known;
+  const auto known = find(object);
+  if (known && *known != 0) return *known;
   // Objects that refer to each other in a circle, or too deep to be followed, can't be written.
   if (known || depth_ == mostTreeLevels) throw QEException(E_UNEXPECTED);
   ++depth_;
-  SaveEntry& entry = entries_.emplace_back(SaveEntry{this, ComPtr<Persistent>(&object), object.saveEntries_});
-  object.saveEntries_ = &entry;
+  ComPtr<Persistent> held(&object);
+  setId(object, 0);
   SavedRecord record(*this);
   object.keep(record);
-  entry.id = ++lastId_;
-  if (owner) owner->contents.push_back(&entry);
+  unwritten_.push_back(std::move(held));
+  const auto id = static_cast<std::uint32_t>(unwritten_.size());
+  setId(object, id);
+  if (owner != 0) contents_[owner].push_back(&object);
   for (Persistent* const item : record.included_) add(*item, true);
   --depth_;
-  return entry;
+  return id;
 }
 
-SaveEntry* SaveState::find(const Persistent& object) const {
-  SaveEntry* entry = object.saveEntries_;
-  while (entry && entry->save != this) entry = entry->next;
-  return entry;
+void SaveState::setId(Persistent& object, std::uint32_t id) {
+  if (object.saveNumber_ != number_ && object.saveNumber_ != finishedNumber_) {
+    if (SaveState* const other = ofNumber(object.saveNumber_))
+      other->overtaken_.insert_or_assign(&object, Overtaken{ComPtr<Persistent>(&object), object.saveId_});
+    else
+      finishedNumber_ = object.saveNumber_;
+  }
+  object.saveNumber_ = number_;
+  object.saveId_ = id;
 }
 
-std::uint32_t SaveState::idOf(const Persistent& object) {
-  const SaveEntry* const entry = find(object);
-  return entry ? entry->id : 0;
+std::optional<std::uint32_t> SaveState::find(const Persistent& object) const {
+  if (object.saveNumber_ == number_) return object.saveId_;
+  const auto found = overtaken_.find(&object);
+  if (found == overtaken_.end()) return std::nullopt;
+  return found->second.id;
 }
 
-std::uint32_t SaveState::idForReference(const Persistent& object) {
-  const SaveEntry* const entry = find(object);
+std::uint32_t SaveState::idForReference(const Persistent& object) const {
+  const std::uint32_t id = idOf(object);
   // Whoever reads the file meets the reference before the object.
-  if (!entry || !entry->isWritten) throw QEException(E_UNEXPECTED);
-  return entry->id;
+  if (id == 0 || unwritten_[id - 1]) throw QEException(E_UNEXPECTED);
+  return id;
 }
 
 // A value may be any object, but only fields and parameters are saved as one.
@@ -88,19 +100,21 @@ std::uint32_t SaveState::idForObject(IUnknown* object) {
   return query<IQEField>(object) ? idForReference(*persistentOf(object)) : 0;
 }
 
-std::vector<SaveEntry*> SaveState::contentsOf(const SaveEntry* owner, const PersistTag& kind,
-                                              const std::vector<Persistent*>& items) {
-  std::vector<SaveEntry*> saved;
+std::vector<Persistent*> SaveState::contentsOf(std::uint32_t owner, const PersistTag& kind,
+                                               const std::vector<Persistent*>& items) {
+  std::vector<Persistent*> saved;
   saved.reserve(items.size());
-  for (const Persistent* const item : items)
-    if (SaveEntry* const entry = find(*item)) saved.push_back(entry);
-  if (!owner) return saved;
+  std::ranges::copy_if(items, std::back_inserter(saved), [&](const Persistent* item) { return idOf(*item) != 0; });
 
-  const auto isOfKind = [&](const SaveEntry* entry) { return entry->object->recordKind().tag.id == kind.id; };
-  if (std::ranges::count_if(owner->contents, isOfKind) <= std::ssize(saved)) return saved;
-  const std::unordered_set<const SaveEntry*> listed(saved.begin(), saved.end());
-  std::ranges::copy_if(owner->contents, std::back_inserter(saved),
-                       [&](const SaveEntry* entry) { return isOfKind(entry) && !listed.contains(entry); });
+  const auto contents = contents_.find(owner);
+  if (contents == contents_.end()) return saved;
+  const std::unordered_set<const Persistent*> listed(saved.begin(), saved.end());
+  // What is written isn't held any longer, so it leaves.
+  std::erase_if(contents->second, [&](Persistent* object) {
+    if (object->recordKind().tag.id != kind.id) return false;
+    if (!listed.contains(object)) saved.push_back(object);
+    return true;
+  });
   return saved;
 }
 

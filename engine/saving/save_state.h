@@ -1,21 +1,12 @@
 #pragma once
 
-#include <deque>
+#include <optional>
+#include <unordered_map>
 #include <vector>
 
 #include "saving/saved_record.h"
 
 namespace tv {
-
-// An object that takes part in a save.
-struct SaveEntry {
-  const class SaveState* save;
-  ComPtr<Persistent> object;
-  SaveEntry* next;       // of the same object, for another save
-  std::uint32_t id = 0;  // 0 until all is added that it refers to
-  bool isWritten = false;
-  std::vector<SaveEntry*> contents{};  // that belong into its record, listed there or not
-};
 
 // The objects that take part in one save, each with the id by which others refer to it. What an object refers to has a
 // smaller id than the object itself.
@@ -28,16 +19,16 @@ class SaveState final : public ObjectIds {
 
   // The state that a host's call names. Anyone may call with any number: null for one that isn't a save's.
   static SaveState* ofNumber(std::uint64_t number);
-  std::uint64_t number() const { return reinterpret_cast<std::uintptr_t>(this); }
+  std::uint64_t number() const { return number_; }
 
   CQESession& session() const { return session_; }
   bool savesCompleteTables() const { return savesCompleteTables_; }
 
-  // Takes the object into the save, behind all that it refers to. What an object includes stands in its lists anyway.
-  SaveEntry& add(Persistent& object, bool isIncluded = false);
-  SaveEntry* find(const Persistent& object) const;  // null for one that takes no part
-  std::uint32_t idOf(const Persistent& object);
-  std::uint32_t idForReference(const Persistent& object);
+  // Takes the object into the save, behind all that it refers to, and gives its id. What an object includes stands in
+  // its lists anyway.
+  std::uint32_t add(Persistent& object, bool isIncluded = false);
+  std::uint32_t idOf(const Persistent& object) const { return find(object).value_or(0); }  // 0 for one that isn't in it
+  std::uint32_t idForReference(const Persistent& object) const;
   void write(RecordWriter& writer);
 
   // For values that are objects.
@@ -46,14 +37,28 @@ class SaveState final : public ObjectIds {
  private:
   friend class SavedRecord;
 
+  struct Overtaken {
+    ComPtr<Persistent> object;
+    std::uint32_t id;
+  };
+
+  // An object knows its id for the latest save. An earlier one that the host isn't done with remembers it instead.
+  void setId(Persistent& object, std::uint32_t id);
+  std::optional<std::uint32_t> find(const Persistent& object) const;  // 0 until all is added that it refers to
+
   // Those of the items that take part, then further ones of the kind: a table may have lost a field that a query needs.
-  std::vector<SaveEntry*> contentsOf(const SaveEntry* owner, const PersistTag& kind,
-                                     const std::vector<Persistent*>& items);
+  std::vector<Persistent*> contentsOf(std::uint32_t owner, const PersistTag& kind,
+                                      const std::vector<Persistent*>& items);
+  // The object's record begins. Others may refer to it from now on.
+  ComPtr<Persistent> takeForWriting(std::uint32_t id) { return std::move(unwritten_[id - 1]); }
 
   CQESession& session_;
   const bool savesCompleteTables_;
-  std::deque<SaveEntry> entries_;
-  std::uint32_t lastId_ = 0;
+  const std::uint32_t number_;
+  std::vector<ComPtr<Persistent>> unwritten_;  // by id; null where the record has begun
+  std::unordered_map<std::uint32_t, std::vector<Persistent*>> contents_;  // by owner: what others refer to
+  std::unordered_map<const Persistent*, Overtaken> overtaken_;            // objects that a later save took, too
+  std::uint32_t finishedNumber_ = 0;  // of a save that is done with; most objects were in the same one
   int depth_ = 0;
 };
 

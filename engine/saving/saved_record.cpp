@@ -18,13 +18,11 @@ Persistent* sessionOf(const QEBase& object) { return static_cast<CQESession*>(ob
 
 bool SavedRecord::takesCompleteTables() const { return isPreparing() && saving_->savesCompleteTables(); }
 
-std::uint32_t SavedRecord::saveId() const { return object_ ? object_->id : 0; }
-
 CQESession& SavedRecord::session() const { return saving_ ? saving_->session() : loading_->session(); }
 
 // ---- Values ----
 
-void SavedRecord::value(std::u16string_view name, std::vector<std::uint8_t>& bytes) {
+void SavedRecord::value(ValueName name, std::vector<std::uint8_t>& bytes) {
   if (writer_) writer_->writeBytes(name, std::as_bytes(std::span(bytes)));
   if (!reader_) return;
   const std::vector<std::byte> loaded = reader_->readBytes(name);
@@ -32,7 +30,7 @@ void SavedRecord::value(std::u16string_view name, std::vector<std::uint8_t>& byt
   std::ranges::transform(loaded, bytes.begin(), [](std::byte byte) { return std::to_integer<std::uint8_t>(byte); });
 }
 
-void SavedRecord::value(std::u16string_view name, Variant& value) {
+void SavedRecord::value(ValueName name, Variant& value) {
   if (writer_) return writer_->writeVariant(name, value, saving_);
   if (reader_) value = reader_->readVariant(name, loading_);
   const auto field = query<IQEField>(VariantGetInterface(value));
@@ -102,7 +100,7 @@ Variant SavedRecord::loadValue(const PersistTag& tag) {
   return result;
 }
 
-void SavedRecord::texts(const PersistTag& list, std::u16string_view name, std::vector<std::u16string>& texts) {
+void SavedRecord::texts(const PersistTag& list, ValueName name, std::vector<std::u16string>& texts) {
   for (std::uint32_t i = 0, count = beginList({list, list}, texts.size()); i < count; ++i) {
     if (isLoading()) texts.emplace_back();
     value(name, texts[i]);
@@ -146,14 +144,14 @@ void SavedRecord::endList() {
 
 // ---- References ----
 
-void SavedRecord::saveReference(std::u16string_view name, IUnknown* object) {
+void SavedRecord::saveReference(ValueName name, IUnknown* object) {
   Persistent* const persistent = persistentOf(object);
   if (object && !persistent) throw QEException(E_UNEXPECTED);
   if (writer_) return writer_->writeUInt32(name, persistent ? saving_->idForReference(*persistent) : 0);
   if (persistent) saving_->add(*persistent);
 }
 
-ComPtr<IUnknown> SavedRecord::loadReference(std::u16string_view name) {
+ComPtr<IUnknown> SavedRecord::loadReference(ValueName name) {
   const std::uint32_t id = reader_->readUInt32(name);
   return id == 0 ? nullptr : loading_->objectForId(id);
 }
@@ -166,29 +164,30 @@ void SavedRecord::include(const std::vector<Persistent*>& items) {
 
 void SavedRecord::saveContents(const ListKind& kind, const std::vector<Persistent*>& items) {
   if (!writer_) return;
-  const auto saved = saving_->contentsOf(object_, kind.item, items);
+  const auto saved = saving_->contentsOf(saveId_, kind.item, items);
   beginList(kind, saved.size());
-  for (SaveEntry* const item : saved) savePart(*item->object, item);
+  for (Persistent* const item : saved) savePart(*item);
   endList();
 }
 
 void SavedRecord::saveParts(const ListKind& kind, const std::vector<Persistent*>& items) {
   beginList(kind, items.size());
-  for (Persistent* const item : items) savePart(*item, saving_->find(*item));
+  for (Persistent* const item : items) savePart(*item);
   endList();
 }
 
 void SavedRecord::savePart(SavedPart* part) {
   if (!part) failToPersist();
-  savePart(*part, part->persistent() ? saving_->find(*part->persistent()) : nullptr);
+  savePart(*part);
 }
 
-void SavedRecord::savePart(SavedPart& part, SaveEntry* entry) {
-  if (entry && writer_) entry->isWritten = true;
-  SaveEntry* const outer = std::exchange(object_, entry);
+void SavedRecord::savePart(SavedPart& part) {
+  const std::uint32_t id = part.persistent() ? saving_->idOf(*part.persistent()) : 0;
+  const ComPtr<Persistent> held = writer_ && id != 0 ? saving_->takeForWriting(id) : nullptr;
+  const std::uint32_t outer = std::exchange(saveId_, id);
   nested(
-      part.recordKind(), [&] { part.keep(*this); }, saveId());
-  object_ = outer;
+      part.recordKind(), [&] { part.keep(*this); }, saveId_);
+  saveId_ = outer;
 }
 
 void SavedRecord::load(SavedPart& part, const RecordHeader& header) {

@@ -13,7 +13,17 @@ namespace tv {
 class CQESession;
 class LoadState;
 class SaveState;
-struct SaveEntry;
+
+// The name of a value: a literal, whose length is known.
+class ValueName {
+ public:
+  template <std::size_t size>
+  consteval ValueName(const char16_t (&text)[size]) : text_(text, size - 1) {}
+  operator std::u16string_view() const { return text_; }
+
+ private:
+  std::u16string_view text_;
+};
 
 struct RecordKind {
   const PersistTag& tag;
@@ -56,37 +66,37 @@ class SavedRecord {
   // Whether tables are saved with all that they have, instead of what is referred to.
   bool takesCompleteTables() const;
   CQESession& session() const;
-  std::uint32_t saveId() const;  // of the object that is written
+  std::uint32_t saveId() const { return saveId_; }  // of the object that is written
 
   // ---- Values ----
 
-  void value(std::u16string_view name, std::u16string& text) {
+  void value(ValueName name, std::u16string& text) {
     simpleValue(name, text, &RecordWriter::writeString, &RecordReader::readString);
   }
-  void value(std::u16string_view name, bool& flag) {
+  void value(ValueName name, bool& flag) {
     simpleValue(name, flag, &RecordWriter::writeBool, &RecordReader::readBool);
   }
-  void value(std::u16string_view name, std::int32_t& number) {
+  void value(ValueName name, std::int32_t& number) {
     simpleValue(name, number, &RecordWriter::writeInt32, &RecordReader::readInt32);
   }
-  void value(std::u16string_view name, std::uint32_t& number) {
+  void value(ValueName name, std::uint32_t& number) {
     simpleValue(name, number, &RecordWriter::writeUInt32, &RecordReader::readUInt32);
   }
-  void value(std::u16string_view name, std::uint16_t& number) {
+  void value(ValueName name, std::uint16_t& number) {
     simpleValue(name, number, &RecordWriter::writeUInt16, &RecordReader::readUInt16);
   }
-  void value(std::u16string_view name, std::vector<std::uint8_t>& bytes);
-  void value(std::u16string_view name, Variant& value);  // a single one
+  void value(ValueName name, std::vector<std::uint8_t>& bytes);
+  void value(ValueName name, Variant& value);  // a single one
   template <class Enum>
-  void value(std::u16string_view name, Enum& value, EnumNames names) {
+  void value(ValueName name, Enum& value, EnumNames names) {
     if (writer_) writer_->writeEnum(name, static_cast<std::int32_t>(value), names);
     else if (reader_) value = static_cast<Enum>(reader_->readEnum(name));
   }
   // Of a field; files have it without a sign.
-  void size(std::u16string_view name, std::int32_t& size) { value(name, reinterpret_cast<std::uint32_t&>(size)); }
+  void size(ValueName name, std::int32_t& size) { value(name, reinterpret_cast<std::uint32_t&>(size)); }
   // In any form: a single one, a list or a range, also of fields and parameters.
   void value(const PersistTag& tag, Variant& value);
-  void texts(const PersistTag& list, std::u16string_view name, std::vector<std::u16string>& texts);
+  void texts(const PersistTag& list, ValueName name, std::vector<std::u16string>& texts);
   // Values that stand in a record of their own: body() names them.
   template <class Body>
   void nested(const RecordKind& kind, Body body, std::uint32_t saveId = 0) {
@@ -98,13 +108,13 @@ class SavedRecord {
   // ---- References to objects whose records stand elsewhere ----
 
   template <class Interface>
-  void reference(std::u16string_view name, ComPtr<Interface>& object) {
+  void reference(ValueName name, ComPtr<Interface>& object) {
     if (isLoading()) object = loadReference<Interface>(name);
     else saveReference(name, object.get());
   }
   // When reading, the collection is empty yet.
   template <class Collection>
-  void references(const PersistTag& list, std::u16string_view name, Collection& collection) {
+  void references(const PersistTag& list, ValueName name, Collection& collection) {
     using Item = std::remove_pointer_t<decltype(collection.item(0))>;
     const std::uint32_t count = beginList({list, list}, collection.size());
     for (std::uint32_t i = 0; i < count; ++i) {
@@ -146,7 +156,7 @@ class SavedRecord {
   }
   // One that may be missing, behind a flag that says so.
   template <class Interface, class Make>
-  void part(std::u16string_view flagName, ComPtr<Interface>& object, Make make) {
+  void part(ValueName flagName, ComPtr<Interface>& object, Make make) {
     bool exists = object != nullptr;
     value(flagName, exists);
     if (exists) part(object, make);
@@ -157,7 +167,7 @@ class SavedRecord {
   friend class SaveState;
 
   template <class Value, class Written, class Read>
-  void simpleValue(std::u16string_view name, Value& value, void (RecordWriter::*write)(std::u16string_view, Written),
+  void simpleValue(ValueName name, Value& value, void (RecordWriter::*write)(std::u16string_view, Written),
                    Read (RecordReader::*read)(std::u16string_view)) {
     if (writer_) (writer_->*write)(name, value);
     else if (reader_) value = (reader_->*read)(name);
@@ -171,10 +181,10 @@ class SavedRecord {
 
   void saveValue(const PersistTag& tag, const VARIANT& value);
   Variant loadValue(const PersistTag& tag);
-  void saveReference(std::u16string_view name, IUnknown* object);
-  ComPtr<IUnknown> loadReference(std::u16string_view name);
+  void saveReference(ValueName name, IUnknown* object);
+  ComPtr<IUnknown> loadReference(ValueName name);
   template <class Interface>
-  ComPtr<Interface> loadReference(std::u16string_view name) {
+  ComPtr<Interface> loadReference(ValueName name) {
     const ComPtr<IUnknown> object = loadReference(name);
     auto found = query<Interface>(object);
     if (object && !found) throw QEException(E_UNEXPECTED);
@@ -184,7 +194,7 @@ class SavedRecord {
   void saveContents(const ListKind& kind, const std::vector<Persistent*>& items);
   void saveParts(const ListKind& kind, const std::vector<Persistent*>& items);
   void savePart(SavedPart* part);
-  void savePart(SavedPart& part, SaveEntry* entry);
+  void savePart(SavedPart& part);
   void load(SavedPart& part, const RecordHeader& header);
   template <class Make, class Add>
   void loadList(const ListKind& kind, Make make, Add add) {
@@ -206,8 +216,8 @@ class SavedRecord {
   LoadState* loading_ = nullptr;
   RecordReader* reader_ = nullptr;
 
-  SaveEntry* object_ = nullptr;  // whose record is written; null for one without an id
-  std::uint16_t version_ = 0;    // of the record that is read
+  std::uint32_t saveId_ = 0;   // 0 for an object that nobody can refer to
+  std::uint16_t version_ = 0;  // of the record that is read
   std::size_t level_ = 0;
   std::vector<Persistent*> included_;
 };

@@ -60,7 +60,7 @@ auto TableMembers<Member, Collection, IItem, Record>::copies(const Items& others
 template <class Member, class Collection, class IItem, class Record>
 void TableMembers<Member, Collection, IItem, Record>::add(const ComPtr<Member>& member) {
   if (!collection_) replace({});
-  collection_->addObject(member.get());
+  collection_->addObject(member.get(), member->description().name);
 }
 
 template <class Member, class Collection, class IItem, class Record>
