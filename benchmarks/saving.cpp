@@ -69,12 +69,12 @@ void save(const Described& described) {
 
 struct Field {
   std::u16string name;
-  std::u16string description;
+  std::u16string description = {};
   std::int32_t type = QEStringValue;
   std::uint32_t size = 80;
   std::int32_t attributes = 0;
   std::int32_t precision = 0;
-  std::u16string id;
+  std::u16string id = {};
   bool canBeProcessedOnServer = true;
 };
 struct Table {
@@ -87,7 +87,7 @@ std::vector<Table> plainTables(std::int64_t count) {
   for (std::int64_t i = 0; i < count; ++i) {
     tables.push_back({u"Table " + toText(i), {}});
     for (std::int64_t f = 0; f < fieldsOfTable; ++f)
-      tables.back().fields.push_back({u"Field " + toText(f), {}, {}, {}, {}, {}, {}, {}});
+      tables.back().fields.push_back({.name = u"Field " + toText(f)});
   }
   return tables;
 }

@@ -24,19 +24,25 @@ void CQETable::keep(SavedRecord& record) {
   record.value(u"IsFlat", table_.isFlat);
   record.value(u"IsLinkable", table_.isLinkable);
 
+  if (record.isLoading()) {  // then they count as asked for
+    fields_.replace({});
+    parameters_.replace({});
+    indexes_.replace({});
+    record.includeFields(fields_.collection());
+  }
   if (record.takesCompleteTables()) {
     // What the source can't say now is left out; why is the session's latest error.
     method([&] { ensureFields(); });
     method([&] { ensureParameters(); });
     method([&] { ensureIndexes(); });
+    record.includeFields(fields_.collection());
+    record.include(savedItems<CQEParameter>(parameters_.collection()));
+    record.include(savedItems<CQEIndex>(indexes_.collection()));
   }
   const auto keepMembers = [&](const ListKind& kind, auto& members, auto newDescription) {
     using Member = std::remove_cvref_t<decltype(members)>::Class;
-    if (record.isLoading()) members.replace({});  // it counts as asked for
-    const auto items = savedItems<Member>(members.collection());
-    if (record.takesCompleteTables()) record.include(items);
     record.contents(
-        kind, items,
+        kind, record.isPreparing() ? std::vector<Persistent*>() : savedItems<Member>(members.collection()),
         [&] { return make<Member>(sessionLink(), *this, newDescription); },
         [&](const ComPtr<Member>& member) { members.add(member); });
   };

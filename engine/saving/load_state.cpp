@@ -10,8 +10,10 @@ void LoadState::read(RecordReader& reader) {
   reader.endRecord();
 }
 
-void LoadState::add(Persistent& object, std::uint32_t id) {
-  objects_.emplace_back(&object);
+void LoadState::add(Persistent& object, const RecordHeader& header) {
+  objects_.push_back(&object);
+  if (!header.matches(tag::databaseField)) held_.emplace_back(&object);
+  const std::uint32_t id = header.saveId;
   if (id != 0) byId_[id / groupSize][id % groupSize] = &object;
   if (&object != &session_) object.put_IsOffline(VARIANT_TRUE);
 }

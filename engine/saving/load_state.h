@@ -16,19 +16,21 @@ class LoadState final : public ObjectsById {
   CQESession& session() const { return session_; }
   void read(RecordReader& reader);
 
-  void add(Persistent& object, std::uint32_t id);  // 0 for one that nobody refers to
-  Persistent* find(std::uint32_t id) const;        // null for an id that isn't there
+  void add(Persistent& object, const RecordHeader& header);
+  void holdFields(CQEFields& fields) { held_.emplace_back(fields.unknown()); }
+  Persistent* find(std::uint32_t id) const;  // null for an id that isn't there
   // Throws for an id that isn't there: without a field, say, a condition would select too much. The object that is
   // being read can't be part of itself.
   ComPtr<IUnknown> objectForId(std::uint32_t id) override;
-  const std::vector<ComPtr<Persistent>>& objects() const { return objects_; }
+  const std::vector<Persistent*>& objects() const { return objects_; }
 
  private:
   friend class SavedRecord;
 
   CQESession& session_;
-  const SavedPart* current_ = nullptr;       // whose record is being read
-  std::vector<ComPtr<Persistent>> objects_;  // in the order of the file
+  const SavedPart* current_ = nullptr;  // whose record is being read
+  std::vector<Persistent*> objects_;    // in the order of the file
+  std::vector<ComPtr<IUnknown>> held_;  // each of them, or the list that has it
   // Ids follow each other: those of a group stand together.
   static constexpr std::uint32_t groupSize = 64;
   std::unordered_map<std::uint32_t, std::array<Persistent*, groupSize>> byId_;

@@ -5,6 +5,7 @@
 #include <unordered_set>
 
 #include "session/cqe_session.h"
+#include "session/tables/cqe_database_field.h"
 
 namespace tv {
 namespace {
@@ -50,7 +51,10 @@ std::uint32_t SaveState::add(Persistent& object, bool isIncluded) {
   if (const std::uint32_t id = idOf(object)) return id;
   std::uint32_t owner = 0;
   if (!isIncluded)
-    if (Persistent* const container = object.savedWithin()) owner = add(*container);  // it may bring the object with it
+    if (Persistent* const container = object.savedWithin()) {
+      owner = add(*container);  // it may bring the object with it
+      numberFields(owner);
+    }
 
   const auto known = find(object);
   if (known && *known != 0) return *known;
@@ -61,21 +65,32 @@ std::uint32_t SaveState::add(Persistent& object, bool isIncluded) {
   setId(object, 0);
   SavedRecord record(*this);
   object.keep(record);
-  unwritten_.push_back(std::move(held));
-  const auto id = static_cast<std::uint32_t>(unwritten_.size());
+  taken_.push_back({std::move(held)});
+  const auto id = static_cast<std::uint32_t>(taken_.size());
   setId(object, id);
   if (owner != 0) contents_[owner].push_back(&object);
+  if (record.includedFields_) {
+    const auto count = static_cast<std::uint32_t>(record.includedFields_->size());
+    takenFields_.emplace(id, TakenFields{std::move(record.includedFields_), id + 1, count});
+    taken_.resize(taken_.size() + count);
+  }
   for (Persistent* const item : record.included_) add(*item, true);
   --depth_;
   return id;
+}
+
+void SaveState::numberFields(std::uint32_t table) {
+  const auto node = takenFields_.extract(table);
+  if (node.empty()) return;
+  const auto& [fields, firstId, count] = node.mapped();
+  for (std::uint32_t i = 0; i < count; ++i) setId(static_cast<CQEDatabaseField&>(*fields->item(i)), firstId + i);
 }
 
 void SaveState::setId(Persistent& object, std::uint32_t id) {
   if (object.saveNumber_ != number_ && object.saveNumber_ != finishedNumber_) {
     if (SaveState* const other = ofNumber(object.saveNumber_))
       other->overtaken_.insert_or_assign(&object, Overtaken{ComPtr<Persistent>(&object), object.saveId_});
-    else
-      finishedNumber_ = object.saveNumber_;
+    else finishedNumber_ = object.saveNumber_;
   }
   object.saveNumber_ = number_;
   object.saveId_ = id;
@@ -91,8 +106,13 @@ std::optional<std::uint32_t> SaveState::find(const Persistent& object) const {
 std::uint32_t SaveState::idForReference(const Persistent& object) const {
   const std::uint32_t id = idOf(object);
   // Whoever reads the file meets the reference before the object.
-  if (id == 0 || unwritten_[id - 1]) throw QEException(E_UNEXPECTED);
+  if (id == 0 || !taken_[id - 1].isWritten) throw QEException(E_UNEXPECTED);
   return id;
+}
+
+ComPtr<Persistent> SaveState::beginWriting(std::uint32_t id) {
+  taken_[id - 1].isWritten = true;
+  return std::move(taken_[id - 1].object);
 }
 
 // A value may be any object, but only fields and parameters are saved as one.
@@ -102,6 +122,7 @@ std::uint32_t SaveState::idForObject(IUnknown* object) {
 
 std::vector<Persistent*> SaveState::contentsOf(std::uint32_t owner, const PersistTag& kind,
                                                const std::vector<Persistent*>& items) {
+  numberFields(owner);
   std::vector<Persistent*> saved;
   saved.reserve(items.size());
   std::ranges::copy_if(items, std::back_inserter(saved), [&](const Persistent* item) { return idOf(*item) != 0; });

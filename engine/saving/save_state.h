@@ -37,6 +37,15 @@ class SaveState final : public ObjectIds {
  private:
   friend class SavedRecord;
 
+  struct Taken {
+    ComPtr<Persistent> object;  // held until its record begins
+    bool isWritten = false;     // or being written: others may refer to it
+  };
+  struct TakenFields {
+    ComPtr<CQEFields> fields;
+    std::uint32_t firstId;
+    std::uint32_t count;
+  };
   struct Overtaken {
     ComPtr<Persistent> object;
     std::uint32_t id;
@@ -49,13 +58,16 @@ class SaveState final : public ObjectIds {
   // Those of the items that take part, then further ones of the kind: a table may have lost a field that a query needs.
   std::vector<Persistent*> contentsOf(std::uint32_t owner, const PersistTag& kind,
                                       const std::vector<Persistent*>& items);
-  // The object's record begins. Others may refer to it from now on.
-  ComPtr<Persistent> takeForWriting(std::uint32_t id) { return std::move(unwritten_[id - 1]); }
+  // Tells a table's fields the ids that are kept for them.
+  void numberFields(std::uint32_t table);
+  // The object's record begins.
+  ComPtr<Persistent> beginWriting(std::uint32_t id);
 
   CQESession& session_;
   const bool savesCompleteTables_;
   const std::uint32_t number_;
-  std::vector<ComPtr<Persistent>> unwritten_;  // by id; null where the record has begun
+  std::vector<Taken> taken_;                                              // by id
+  std::unordered_map<std::uint32_t, TakenFields> takenFields_;            // by table: those that don't know their ids
   std::unordered_map<std::uint32_t, std::vector<Persistent*>> contents_;  // by owner: what others refer to
   std::unordered_map<const Persistent*, Overtaken> overtaken_;            // objects that a later save took, too
   std::uint32_t finishedNumber_ = 0;  // of a save that is done with; most objects were in the same one

@@ -162,6 +162,11 @@ void SavedRecord::include(const std::vector<Persistent*>& items) {
   if (isPreparing()) included_.insert(included_.end(), items.begin(), items.end());
 }
 
+void SavedRecord::includeFields(CQEFields* fields) {
+  if (isPreparing()) includedFields_ = ComPtr<CQEFields>(fields);
+  else if (reader_) loading_->holdFields(*fields);
+}
+
 void SavedRecord::saveContents(const ListKind& kind, const std::vector<Persistent*>& items) {
   if (!writer_) return;
   const auto saved = saving_->contentsOf(saveId_, kind.item, items);
@@ -183,7 +188,7 @@ void SavedRecord::savePart(SavedPart* part) {
 
 void SavedRecord::savePart(SavedPart& part) {
   const std::uint32_t id = part.persistent() ? saving_->idOf(*part.persistent()) : 0;
-  const ComPtr<Persistent> held = writer_ && id != 0 ? saving_->takeForWriting(id) : nullptr;
+  const ComPtr<Persistent> held = writer_ && id != 0 ? saving_->beginWriting(id) : nullptr;
   const std::uint32_t outer = std::exchange(saveId_, id);
   nested(
       part.recordKind(), [&] { part.keep(*this); }, saveId_);
@@ -191,7 +196,7 @@ void SavedRecord::savePart(SavedPart& part) {
 }
 
 void SavedRecord::load(SavedPart& part, const RecordHeader& header) {
-  if (auto* const object = part.persistent()) loading_->add(*object, header.saveId);
+  if (auto* const object = part.persistent()) loading_->add(*object, header);
   const std::uint16_t outerVersion = std::exchange(version_, header.version);
   const SavedPart* const outerPart = std::exchange(loading_->current_, &part);
   part.keep(*this);

@@ -7,6 +7,7 @@
 #include "core/errors.h"
 #include "core/object_base.h"
 #include "core/persistent.h"
+#include "session/tables/cqe_fields.h"
 
 namespace tv {
 
@@ -73,9 +74,7 @@ class SavedRecord {
   void value(ValueName name, std::u16string& text) {
     simpleValue(name, text, &RecordWriter::writeString, &RecordReader::readString);
   }
-  void value(ValueName name, bool& flag) {
-    simpleValue(name, flag, &RecordWriter::writeBool, &RecordReader::readBool);
-  }
+  void value(ValueName name, bool& flag) { simpleValue(name, flag, &RecordWriter::writeBool, &RecordReader::readBool); }
   void value(ValueName name, std::int32_t& number) {
     simpleValue(name, number, &RecordWriter::writeInt32, &RecordReader::readInt32);
   }
@@ -129,6 +128,9 @@ class SavedRecord {
 
   // Takes part of this object into the save with it. Otherwise only those are saved that others refer to.
   void include(const std::vector<Persistent*>& items);
+  // The same for the fields of a table. They refer to nothing, and nobody takes one out of their list: whoever holds
+  // that has them all, and looks at them only to write or read them.
+  void includeFields(CQEFields* fields);
   // The items that take part in the save. When reading, make() gives a new object, and add() gets it once it has been
   // read. Records of other kinds are skipped; make() may choose by the header.
   template <class Make, class Add>
@@ -220,6 +222,7 @@ class SavedRecord {
   std::uint16_t version_ = 0;  // of the record that is read
   std::size_t level_ = 0;
   std::vector<Persistent*> included_;
+  ComPtr<CQEFields> includedFields_;
 };
 
 // The items of a collection, which may be null, as what can be saved. Class is theirs where no others can be among

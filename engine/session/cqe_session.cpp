@@ -123,10 +123,17 @@ CQESession::CQESession() : EngineObject(SessionLink::weak(this)) {}
 CQESession::~CQESession() { SetErrorInfo(0, nullptr); }
 
 std::uint32_t CQESession::Release() {
+  const auto releaseAllButLast = [&] {
+    std::uint32_t count = references_;
+    while (count > 1 && !references_.compare_exchange_weak(count, count - 1)) {
+    }
+    return count - 1;
+  };
+  if (const std::uint32_t left = releaseAllButLast()) return left;
   {
     // Weak links take their references under this lock, so none is taken once the last one goes.
     const std::lock_guard guard(anchor_->lock);
-    if (references_ > 1) return --references_;
+    if (const std::uint32_t left = releaseAllButLast()) return left;
     anchor_->session = nullptr;
   }
   return EngineObject::Release();

@@ -131,8 +131,44 @@ TEST_F(SessionSaver, KeepsFieldsThatTheirTableHasLost) {
   driver->tables[0].columns.pop_back();
   QEChangeTypeEnum changes[4]{};
   ASSERT_EQ(orders->Resync(nullptr, &changes[0], &changes[1], &changes[2], &changes[3]), S_OK);
-  const auto query = reloaded<IQEQueryInfo>(info);
-  EXPECT_EQ(names(ask(query.get(), &IQEQueryInfo::get_RequiredFields)), (Names{u"City", u"Id"}));
+  for (const auto options : {QESave_Default, QESave_CompleteTableInfo}) {
+    const auto query = reloaded<IQEQueryInfo>(info, options);
+    EXPECT_EQ(names(ask(query.get(), &IQEQueryInfo::get_RequiredFields)), (Names{u"City", u"Id"}));
+  }
+}
+
+TEST_F(SessionSaver, KnowsItsIdsWhenAnotherOneSavesTheSameObjects) {
+  const auto city = fieldOf(u"Orders", u"City");
+  ASSERT_EQ(save(table(u"Orders"), QESave_CompleteTableInfo), S_OK);
+  const std::int32_t first = idOf(city.get());
+  {
+    const auto other = std::exchange(saver, nullptr);
+    session->CreateSessionSaver(saver.put());
+    saver->put_FileName(Bstr(file).get());
+    ASSERT_EQ(save(city), S_OK);
+    EXPECT_NE(idOf(city.get()), first);
+    saver = other;
+  }
+  EXPECT_EQ(idOf(city.get()), first);
+}
+
+// What was loaded stays with the loader, also a field that its table loses meanwhile.
+TEST_F(SessionSaver, HasLoadedObjectsUntilTheHostIsDone) {
+  const auto city = fieldOf(u"Orders", u"City");
+  const auto orders = reloaded<IQETable>(table(u"Orders"), QESave_CompleteTableInfo);
+  const auto countObjects = [&] {
+    ComPtr<IQEObjects> objects;
+    loader->get_PersistedObjects(objects.put());
+    return itemsOf<IQEBase>(objects.get()).size();
+  };
+  const std::size_t count = countObjects();
+  driver->tables[0].columns.pop_back();
+  ASSERT_EQ(ask(orders.get(), &IQETable::get_Connection)->Open(QEOpenConnection_Default), S_OK);
+  QEChangeTypeEnum changes[4]{};
+  ASSERT_EQ(orders->Resync(nullptr, &changes[0], &changes[1], &changes[2], &changes[3]), S_OK);
+  EXPECT_EQ(names(ask(orders.get(), &IQETable::get_Fields)), Names{u"Id"});
+  EXPECT_EQ(countObjects(), count);
+  EXPECT_EQ(ask(loaded<IQEField>(city).get(), &IQEField::get_Name), u"City");
 }
 
 // Nobody refers to these but the query that they are part of.
