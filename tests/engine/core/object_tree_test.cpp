@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <string>
+#include <thread>
 #include <vector>
 
 namespace tv {
@@ -119,6 +120,28 @@ TEST_F(ObjectTree, ReferenceKeptWhileItIsCleanedUpKeepsTheWholeTree) {
   EXPECT_EQ(events.list, (List{"clean child", "clean top"}));
   kept.reset();
   EXPECT_EQ(events.list.size(), 6u);
+}
+
+// Each thread always has one reference, on one object after another.
+TEST_F(ObjectTree, IsFreedOnceByWhicheverThreadLetsGoLast) {
+  constexpr std::size_t threadCount = 4;
+  for (int round = 0; round < 200; ++round) {
+    events.list.clear();
+    std::vector<Node*> nodes{node("top").detach()};
+    for (std::size_t i = 1; i < 10; ++i) {
+      nodes.push_back(node("child").detach());
+      nodes[(i - 1) / 3]->addChild(nodes[i]);
+    }
+    std::vector<std::thread> threads;
+    for (std::size_t t = 0; t < threadCount; ++t)
+      threads.emplace_back([&nodes, held = ComPtr<Node>(nodes[t]), t]() mutable {
+        for (std::size_t step = 1; step < 50; ++step) held = ComPtr<Node>(nodes[(t + step * (2 * t + 1)) % 10]);
+      });
+    for (Node* const each : nodes) each->Release();
+    for (auto& thread : threads) thread.join();
+    EXPECT_EQ(events.list.size(), 20u);
+    EXPECT_EQ(events.list.back(), "delete top");
+  }
 }
 
 }  // namespace
