@@ -20,6 +20,7 @@ namespace {
 using namespace tv;
 
 constexpr std::size_t columnCount = 8;
+constexpr std::u16string_view columnValue = u"ColumnValue";
 
 // Texts, numbers and whole numbers in turn.
 class CountedRows final : public RowSource {
@@ -69,7 +70,7 @@ void writeByHand(std::int64_t count, QESaveFormatEnum format) {
     for (Landing landing = rows.move(RowMove::First); landing == Landing::Row; landing = rows.move(RowMove::Next)) {
       archive.beginRecord(tag::row);
       archive.beginCollection(tag::columnValues, columnCount);
-      for (std::size_t i = 0; i < columnCount; ++i) archive.writeVariant(u"ColumnValue", *rows.keptValue(i));
+      for (std::size_t i = 0; i < columnCount; ++i) archive.writeVariant(columnValue, *rows.keptValue(i));
       archive.endCollection();
       archive.endRecord();
     }
@@ -110,7 +111,10 @@ void loadByHand(benchmark::State& state, QESaveFormatEnum format) {
     for (std::int64_t row = 0; row < state.range(); ++row) {
       archive.beginRecord(tag::row);
       const std::uint32_t count = archive.beginCollection(tag::columnValues);
-      for (std::uint32_t i = 0; i < count; ++i) benchmark::DoNotOptimize(archive.readVariant(u"ColumnValue"));
+      for (std::uint32_t i = 0; i < count; ++i) {
+        const Variant value = archive.readVariant(columnValue);  // the host's own, as below
+        benchmark::DoNotOptimize(value);
+      }
       archive.endCollection();
       archive.endRecord();
     }
@@ -124,9 +128,12 @@ void load(benchmark::State& state, QESaveFormatEnum format) {
     ComPtr<IQERowset> rowset;
     if (FAILED(session->LoadRowset(Variant(fileName()), format, rowset.put()))) std::abort();
     const auto columns = itemsOf<IQERowsetColumn>(ask(rowset.get(), &IQERowset::get_Columns).get());
-    Variant value;
     for (; !ask(rowset.get(), &IQERowset::get_EOF, VARIANT_TRUE); rowset->MoveNext())
-      for (const auto& column : columns) column->get_Value(value.put());
+      for (const auto& column : columns) {
+        Variant value;
+        column->get_Value(&value);
+        benchmark::DoNotOptimize(value);
+      }
   }
   report(state);
 }

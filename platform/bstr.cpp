@@ -3,15 +3,31 @@
 #include <cstdlib>
 #include <cstring>
 #include <string>
+#include <utility>
 
 namespace {
 
 // Stands in front of the characters.
 struct Header {
+  std::uint32_t capacity;  // in characters, without the zero behind them
   std::uint32_t length;
 };
 
 Header* headerOf(const char16_t* text) { return reinterpret_cast<Header*>(const_cast<char16_t*>(text)) - 1; }
+
+void setLength(BSTR text, std::uint32_t length) {
+  headerOf(text)->length = length;
+  text[length] = 0;
+}
+
+BSTR allocate(std::uint32_t length) {
+  auto* header = static_cast<Header*>(std::malloc(sizeof(Header) + (std::size_t{length} + 1) * sizeof(char16_t)));
+  if (!header) return nullptr;
+  header->capacity = length;
+  const BSTR result = reinterpret_cast<BSTR>(header + 1);
+  setLength(result, length);
+  return result;
+}
 
 }  // namespace
 
@@ -22,19 +38,24 @@ BSTR SysAllocString(const char16_t* text) {
 }
 
 BSTR SysAllocStringLen(const char16_t* text, std::uint32_t length) {
-  const std::size_t size = length * sizeof(char16_t);
-  auto* header = static_cast<Header*>(std::malloc(sizeof(Header) + size + sizeof(char16_t)));
-  if (!header) return nullptr;
-  header->length = length;
-  const BSTR result = reinterpret_cast<BSTR>(header + 1);
-  if (text) std::memcpy(result, text, size);
-  else std::memset(result, 0, size);
-  result[length] = 0;
+  const BSTR result = allocate(length);
+  if (!result) return nullptr;
+  if (text) std::memcpy(result, text, length * sizeof(char16_t));
+  else std::memset(result, 0, length * sizeof(char16_t));
   return result;
+}
+
+bool SysResizeString(BSTR* text, std::uint32_t length) {
+  if (*text && length <= headerOf(*text)->capacity) {
+    setLength(*text, length);
+    return true;
+  }
+  const BSTR larger = allocate(length);
+  if (!larger) return false;
+  SysFreeString(std::exchange(*text, larger));
+  return true;
 }
 
 void SysFreeString(BSTR text) {
   if (text) std::free(headerOf(text));
 }
-
-std::uint32_t SysStringLen(const char16_t* text) { return text ? headerOf(text)->length : 0; }

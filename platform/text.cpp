@@ -10,7 +10,9 @@
 #include <unicode/utf8.h>
 
 #include <algorithm>
+#include <bit>
 #include <charconv>
+#include <cstring>
 #include <limits>
 #include <memory>
 #include <vector>
@@ -90,6 +92,30 @@ std::string toUtf8(std::u16string_view text) {
   return result;
 }
 
+bool widenAscii(std::string_view text, char16_t* target, unsigned char mask) {
+  // Several characters at once, where there are as many.
+  using Bytes [[gnu::vector_size(8)]] = unsigned char;
+  using Characters [[gnu::vector_size(16)]] = std::uint16_t;
+  Bytes others{};  // have 0x80 set for what isn't wanted
+  const auto widenAt = [&](std::size_t position) {
+    Bytes bytes;
+    std::memcpy(&bytes, text.data() + position, sizeof bytes);
+    bytes ^= mask;
+    others |= bytes | (bytes - 1);
+    const auto characters = __builtin_convertvector(bytes, Characters);
+    std::memcpy(target + position, &characters, sizeof characters);
+  };
+  if (text.size() < sizeof(Bytes))
+    return std::ranges::all_of(text, [&](char character) {
+      *target = static_cast<unsigned char>(character) ^ mask;
+      return static_cast<char16_t>(*target++ - 1) < 0x7F;
+    });
+  const std::size_t last = text.size() - sizeof(Bytes);
+  for (std::size_t i = 0; i < last; i += sizeof(Bytes)) widenAt(i);
+  widenAt(last);  // may overlap the one before
+  return (std::bit_cast<std::uint64_t>(others) & 0x8080'8080'8080'8080) == 0;
+}
+
 bool isWellFormed(std::u16string_view text) {
   for (std::size_t i = 0; i < text.size();) {
     UChar32 character;
@@ -100,6 +126,7 @@ bool isWellFormed(std::u16string_view text) {
 }
 
 std::u16string fromUtf8(std::string_view text) {
+  if (std::u16string result(text.size(), u'\0'); widenAscii(text, result.data())) return result;
   auto rest = std::ranges::find_if_not(text, isAscii);
   std::u16string result(text.begin(), rest);
   for (std::size_t i = result.size(); i < text.size();) {

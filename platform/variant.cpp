@@ -57,6 +57,14 @@ HRESULT VariantClear(VARIANT* value) {
 HRESULT VariantCopy(VARIANT* target, const VARIANT* source) {
   if (!target || !source) return E_POINTER;
   if (target == source) return S_OK;
+  if (source->vt == VT_BSTR && source->bstrVal && !tv::ownsContent(target->vt)) {  // as in most calls
+    const BSTR text = SysAllocStringLen(source->bstrVal, SysStringLen(source->bstrVal));
+    if (!text) return E_OUTOFMEMORY;
+    *target = {};
+    target->vt = VT_BSTR;
+    target->bstrVal = text;
+    return S_OK;
+  }
   // Copied before the target is cleared, which may own the source.
   VARIANT copy = *source;
   if (const HRESULT result = ownContent(copy); FAILED(result)) return result;

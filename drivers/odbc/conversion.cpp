@@ -117,15 +117,9 @@ void setText(VARIANT& value, std::u16string_view text) {
 }
 
 void setText(VARIANT& value, std::string_view utf8) {
-  Bstr text = Bstr::take(SysAllocStringLen(nullptr, static_cast<std::uint32_t>(utf8.size())));
-  if (!text.get()) throw std::bad_alloc();
-  // Most texts are ASCII. Whether this one is shows while it is copied.
-  unsigned char all = 0;
-  std::ranges::transform(utf8, text.get(), [&](unsigned char character) {
-    all |= character;
-    return char16_t{character};
-  });
-  if (all >= 0x80) return setText(value, fromUtf8(utf8));
+  Bstr text;
+  text.resize(utf8.size());
+  if (!widenAscii(utf8, text.get())) return setText(value, fromUtf8(utf8));
   value.bstrVal = text.detach();
   value.vt = VT_BSTR;
 }

@@ -83,7 +83,13 @@ class RecordReader {
   virtual void endCollection() = 0;
 
   virtual std::vector<std::byte> readBytes(std::u16string_view name) = 0;
-  virtual Variant readVariant(std::u16string_view name, ObjectsById* objects = nullptr) = 0;
+  // Writes over what the value had, whose memory a text uses again. After a failure it has anything.
+  virtual void readVariant(std::u16string_view name, Variant& value, ObjectsById* objects) = 0;
+  Variant readVariant(std::u16string_view name, ObjectsById* objects = nullptr) {
+    Variant value;
+    readVariant(name, value, objects);
+    return value;
+  }
   virtual bool readBool(std::u16string_view name) = 0;
   virtual double readDouble(std::u16string_view name) = 0;
   virtual std::int64_t readInt64(std::u16string_view name) = 0;

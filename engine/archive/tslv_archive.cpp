@@ -177,9 +177,16 @@ void TslvWriter::writeVariant(std::u16string_view name, const VARIANT& value, Ob
 // ---- Reading ----
 
 bool TslvReader::fill() {
+  bufferBegin_ += filled_;
   next_ = 0;
   filled_ = source_.read(buffer_);
+  findReadable();
   return filled_ > 0;
+}
+
+void TslvReader::findReadable() {
+  const std::uint64_t end = records_.empty() ? 0 : records_.back().end;
+  readable_ = end < bufferBegin_ ? 0 : static_cast<std::size_t>(std::min<std::uint64_t>(end - bufferBegin_, filled_));
 }
 
 void TslvReader::take(std::span<std::byte> bytes) {
@@ -189,14 +196,12 @@ void TslvReader::take(std::span<std::byte> bytes) {
     const std::size_t count = std::min(bytes.size(), filled_ - next_);
     std::copy_n(buffer_.begin() + static_cast<std::ptrdiff_t>(next_), count, bytes.begin());
     next_ += count;
-    position_ += count;
     bytes = bytes.subspan(count);
   }
   applyMask(all, mask_);
 }
 
 void TslvReader::skip(std::uint64_t count) {
-  position_ += count;
   while (count > 0) {
     if (next_ == filled_ && !fill()) failAtEndOfData();
     const std::size_t step = static_cast<std::size_t>(std::min<std::uint64_t>(count, filled_ - next_));
@@ -206,15 +211,15 @@ void TslvReader::skip(std::uint64_t count) {
 }
 
 void TslvReader::readInto(std::span<std::byte> bytes) {
-  if (records_.empty() || position_ > records_.back().end) throw QEException(E_UNEXPECTED);
-  if (bytes.size() > records_.back().end - position_) failAtEndOfRecord();
+  if (records_.empty() || position() > records_.back().end) throw QEException(E_UNEXPECTED);
+  if (bytes.size() > records_.back().end - position()) failAtEndOfRecord();
   take(bytes);
 }
 
 // Takes memory only as the data comes: the size may be a lie.
 std::vector<std::byte> TslvReader::readBlock(std::uint64_t size) {
-  if (records_.empty() || position_ > records_.back().end) throw QEException(E_UNEXPECTED);
-  if (size > records_.back().end - position_) failAtEndOfRecord();
+  if (records_.empty() || position() > records_.back().end) throw QEException(E_UNEXPECTED);
+  if (size > records_.back().end - position()) failAtEndOfRecord();
   std::vector<std::byte> bytes;
   while (bytes.size() < size) {
     const std::size_t done = bytes.size();
@@ -245,17 +250,19 @@ RecordHeader TslvReader::beginRecord() {
   stringsHaveLengths_ = header & stringsHaveLengths;
   const std::byte mask = header & isMasked ? maskOf(result.id) : std::byte{};
   mask_ ^= mask;
-  records_.push_back({position_ + length, mask});
+  records_.push_back({position() + length, mask});
+  findReadable();
   result.saveId = read<std::uint32_t>();
   return result;
 }
 
 void TslvReader::endRecord() {
-  if (records_.empty() || position_ > records_.back().end) throw QEException(E_UNEXPECTED);
+  if (records_.empty() || position() > records_.back().end) throw QEException(E_UNEXPECTED);
   const OpenRecord record = records_.back();
-  skip(record.end - position_);
+  skip(record.end - position());
   records_.pop_back();
   mask_ ^= record.mask;
+  findReadable();
 }
 
 double TslvReader::readDouble(std::u16string_view) { return std::bit_cast<double>(read<std::uint64_t>()); }
@@ -272,33 +279,24 @@ std::u16string TslvReader::readOldString() {
 }
 
 // As readString(), but most texts are short and ASCII: they go straight to where they stay.
-Bstr TslvReader::readText(std::u16string_view name) {
-  constexpr std::size_t lengthSize = sizeof(std::uint32_t);
-  if (!stringsHaveLengths_ || !isAtHand(lengthSize)) return Bstr(readString(name));
-  std::array<std::byte, lengthSize> length;
-  std::copy_n(buffer_.begin() + static_cast<std::ptrdiff_t>(next_), lengthSize, length.begin());
-  applyMask(length, mask_);
-  const std::size_t size = fromBigEndian<std::uint32_t>(length);
-  if (size == 0 || !isAtHand(lengthSize + size)) return Bstr(readString(name));
-  const std::byte* const bytes = buffer_.data() + next_ + lengthSize;
-  const std::size_t count = size - 1;  // without the zero at its end
-  if (bytes[count] != mask_) return Bstr(readString(name));
-  Bstr text = Bstr::take(SysAllocStringLen(nullptr, static_cast<std::uint32_t>(count)));
-  if (!text.get()) throw std::bad_alloc();
-  bool isPlain = true;
-  for (std::size_t i = 0; i < count; ++i) {
-    text.get()[i] = std::to_integer<char16_t>(bytes[i] ^ mask_);
-    isPlain &= static_cast<char16_t>(text.get()[i] - 1) < 0x7F;
+void TslvReader::readText(std::u16string_view name, Variant& value) {
+  const std::size_t start = next_;
+  const std::size_t size = stringsHaveLengths_ && isAtHand(sizeof(std::uint32_t)) ? takeAtHand<std::uint32_t>() : 0;
+  if (size > 0 && isAtHand(size) && buffer_[next_ + size - 1] == mask_) {  // with the zero at its end
+    const std::string_view text(reinterpret_cast<const char*>(buffer_.data() + next_), size - 1);
+    if (value.vt != VT_BSTR) value = Variant(Bstr());
+    if (!SysResizeString(&value.bstrVal, static_cast<std::uint32_t>(text.size()))) throw std::bad_alloc();
+    next_ += size;
+    if (widenAscii(text, value.bstrVal, std::to_integer<unsigned char>(mask_))) return;
   }
-  if (!isPlain) return Bstr(readString(name));
-  next_ += lengthSize + size;
-  position_ += lengthSize + size;
-  return text;
+  next_ = start;
+  value = Variant(readString(name));
 }
 
-Variant TslvReader::readVariant(std::u16string_view name, ObjectsById* objects) {
-  Variant value;
+void TslvReader::readVariant(std::u16string_view name, Variant& value, ObjectsById* objects) {
   const auto type = read<VARTYPE>();
+  if (type == VT_BSTR) return readText(name, value);
+  value.clear();
   switch (type) {
     case VT_EMPTY:
     case VT_NULL:
@@ -329,9 +327,6 @@ Variant TslvReader::readVariant(std::u16string_view name, ObjectsById* objects) 
     case VT_CY:
       value.llVal = read<std::int64_t>();
       break;
-    case VT_BSTR:
-      value.bstrVal = readText(name).detach();
-      break;
     case VT_DISPATCH:
     case VT_UNKNOWN: {
       const auto id = read<std::uint32_t>();
@@ -357,7 +352,6 @@ Variant TslvReader::readVariant(std::u16string_view name, ObjectsById* objects) 
       throw QEException(E_UNEXPECTED);
   }
   value.vt = type;
-  return value;
 }
 
 }  // namespace tv

@@ -80,7 +80,8 @@ class TslvReader final : public RecordReader {
   void endCollection() override {}
 
   std::vector<std::byte> readBytes(std::u16string_view) override { return readBlock(read<std::uint32_t>()); }
-  Variant readVariant(std::u16string_view name, ObjectsById* objects) override;
+  using RecordReader::readVariant;
+  void readVariant(std::u16string_view name, Variant& value, ObjectsById* objects) override;
   bool readBool(std::u16string_view) override { return read<std::uint16_t>() != 0; }
   double readDouble(std::u16string_view) override;
   std::int64_t readInt64(std::u16string_view) override { return read<std::int64_t>(); }
@@ -107,9 +108,10 @@ class TslvReader final : public RecordReader {
   void readInto(std::span<std::byte> bytes);
   std::vector<std::byte> readBlock(std::uint64_t size);
   std::u16string readOldString();
-  Bstr readText(std::u16string_view name);
+  void readText(std::u16string_view name, Variant& value);
   template <class Integer>
   Integer take() {
+    if (sizeof(Integer) <= filled_ - next_) return takeAtHand<Integer>();
     std::array<std::byte, sizeof(Integer)> bytes;
     take(bytes);
     return fromBigEndian<Integer>(bytes);
@@ -117,26 +119,28 @@ class TslvReader final : public RecordReader {
   template <class Integer>
   Integer read() {
     constexpr std::size_t size = sizeof(Integer);
-    if (isAtHand(size)) {  // as nearly always
-      const auto masked = fromBigEndian<Integer>(std::span<const std::byte, size>(buffer_.data() + next_, size));
-      next_ += size;
-      position_ += size;
-      return masked ^ masks<Integer>(mask_);
-    }
+    if (isAtHand(size)) return takeAtHand<Integer>();  // as nearly always
     std::array<std::byte, size> bytes;
     readInto(bytes);
     return fromBigEndian<Integer>(bytes);
   }
-  // In the innermost record and in the buffer.
-  bool isAtHand(std::size_t size) const {
-    return size <= filled_ - next_ && !records_.empty() && position_ + size <= records_.back().end;
+  template <class Integer>
+  Integer takeAtHand() {
+    const std::span<const std::byte, sizeof(Integer)> bytes(buffer_.data() + next_, sizeof(Integer));
+    next_ += sizeof(Integer);
+    return fromBigEndian<Integer>(bytes) ^ masks<Integer>(mask_);
   }
+  // In the innermost record and in the buffer.
+  bool isAtHand(std::size_t size) const { return next_ + size <= readable_; }
+  void findReadable();
+  std::uint64_t position() const { return bufferBegin_ + next_; }
 
   ByteSource& source_;
   std::vector<std::byte> buffer_;
   std::size_t next_ = 0;  // in the buffer
   std::size_t filled_ = 0;
-  std::uint64_t position_ = 0;
+  std::size_t readable_ = 0;  // what isn't behind the innermost record
+  std::uint64_t bufferBegin_ = 0;
   std::vector<OpenRecord> records_;
   std::byte mask_{};
   bool stringsHaveLengths_ = true;

@@ -233,30 +233,31 @@ std::int32_t XmlArchiveReader::readEnum(std::u16string_view name) {
 
 std::vector<std::byte> XmlArchiveReader::readBytes(std::u16string_view name) { return Base64Decode(readString(name)); }
 
-Variant XmlArchiveReader::readVariant(std::u16string_view name, ObjectsById* objects) {
+void XmlArchiveReader::readVariant(std::u16string_view name, Variant& value, ObjectsById* objects) {
+  value.clear();
   const XmlElement element = nextValue(name);
   const std::string& text = element.text;
   const VARTYPE type = typeOfName(element.attribute("vt")).value_or(VT_BSTR);
   switch (type) {
     case VT_EMPTY:
-      return {};
-    case VT_NULL: {
-      Variant value;
+      return;
+    case VT_NULL:
       value.vt = VT_NULL;
-      return value;
-    }
+      return;
     case VT_UNKNOWN:
     case VT_DISPATCH: {
       const auto id = parse<std::uint32_t>(text);
       if (!id) fail();
-      return *id != 0 && objects ? objectValue(type, objects->objectForId(*id)) : Variant();
+      if (*id != 0 && objects) value = objectValue(type, objects->objectForId(*id));
+      return;
     }
     case byteArray: {
       const std::vector<std::byte> bytes = Base64Decode(fromUtf8(text));
-      return BytesToVariant({reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()});
+      value = BytesToVariant({reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()});
+      return;
     }
     default:
-      return toType(text, type);
+      value = toType(text, type);
   }
 }
 

@@ -50,7 +50,8 @@ class XmlArchiveReader final : public RecordReader {
   void endCollection() override { endRecord(); }
 
   std::vector<std::byte> readBytes(std::u16string_view name) override;
-  Variant readVariant(std::u16string_view name, ObjectsById* objects) override;
+  using RecordReader::readVariant;
+  void readVariant(std::u16string_view name, Variant& value, ObjectsById* objects) override;
   bool readBool(std::u16string_view name) override;
   double readDouble(std::u16string_view name) override;
   std::int64_t readInt64(std::u16string_view name) override;

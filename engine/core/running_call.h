@@ -32,7 +32,7 @@ class RunningCall {
   // Throws QE_E_BUSY with its text if so.
   template <class... T>
   static void refuseWithin(const T*... objects) {
-    if (isWithin(objects...)) refuse();
+    if (innermost_ && isWithin(objects...)) refuse();  // mostly no call is running
   }
 
  private:

@@ -56,8 +56,7 @@ QERowsetStateEnum CQERowset::state() {
   return state_;
 }
 
-bool CQERowset::isOpen() {
-  if (state_ == QERowsetOpen && position_ == Position::Row) return true;  // it would have told
+bool CQERowset::isOpenNow() {
   try {
     return state() == QERowsetOpen;
   } catch (const QEException&) {
@@ -105,11 +104,11 @@ HRESULT CQERowset::move(QEMoveTypeEnum type) {
   requireIdle();
   if (!isForward(type) && !source_->canScroll()) throw QEException(QE_E_FORWARD_ONLY, message::forwardOnlyRowset);
   if (useNullRecord_) return moveOnNullRecord(type);
-  if (type != QEMoveFirst) requireOpen();
+  if (type != QEMoveFirst && !isOnOpenRow()) requireOpen();
   if ((type == QEMoveNext && isAt(Position::BehindLast)) || (type == QEMovePrevious && isAt(Position::BeforeFirst)))
     throw QEException(QE_E_PAST_END, message::pastEndOfRowset);
 
-  const bool mayHaveRows = followParent();
+  const bool mayHaveRows = knowsParentRow_ || followParent();
   return withMoveEvents(type, [&] {
     return mayHaveRows ? step(type) : isToAnEnd(type) ? QE_E_NULL_LOOKUP_VALUE : S_FALSE;
   });
@@ -197,6 +196,7 @@ Landing CQERowset::go(RowMove move) {
     throw;
   }
   if (landing != Landing::SameRow) leaveRow();
+  if (landing == Landing::Row || landing == Landing::SameRow) keptRow_ = source_->keptRow();
   return landing;
 }
 
@@ -227,6 +227,7 @@ HRESULT CQERowset::put_Bookmark(VARIANT bookmark) {
     return withMoveEvents(QEMoveToBookmark, [&] {
       if (!VariantIsInteger(bookmark)) return report(E_INVALIDARG);
       const std::int32_t wanted = VariantGetInt32(bookmark);
+      forgetKeptValues();
       if (callSource([&] { return source_->moveToBookmark(wanted); }) != Landing::SameRow) leaveRow();
       position_ = Position::Row;
       return S_OK;
@@ -236,7 +237,7 @@ HRESULT CQERowset::put_Bookmark(VARIANT bookmark) {
 
 bool CQERowset::isAtOrClosed(Position end) {
   if (useNullRecord_) return isAt(end) || !isOpen();
-  if (!isEmpty_) requireOpen();  // without a parent's value to look for, a source needn't have been opened
+  if (!isEmpty_ && !isOnOpenRow()) requireOpen();  // without a parent's value to look for, a source needn't have been opened
   return isAt(end);
 }
 
@@ -254,17 +255,9 @@ HRESULT CQERowset::get_RowCount(std::int32_t* count) {
 
 // ---- Columns ----
 
-bool CQERowset::goToRowFor(std::size_t column) {
-  if (position_ != Position::None || usesClientBuffer(column)) return false;
-  ThrowIfFailed(MoveFirst());
-  return true;
-}
-
 const Variant* CQERowset::readValue(std::size_t column, Variant& value) {
-  if (hasRow()) {
-    refuseWhileSourceWorks();
-    if (const Variant* const kept = keptValue(column)) return kept;
-  }
+  if (hasRow()) refuseWhileSourceWorks();
+  if (const Variant* const kept = keptValue(column)) return kept;
   value.clear();
   if (hasRow()) callSource([&] { source_->read(column, value); });
   return &value;

@@ -122,13 +122,19 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   bool hasRow() const { return position_ == Position::Row && !useNullRecord_; }
   bool usesClientBuffer(std::size_t column) const { return source_->usesClientBuffer(column); }
   // To the first one, if the rowset was never moved; false when it was.
-  bool goToRowFor(std::size_t column);
+  bool goToRowFor(std::size_t column) {
+    if (position_ != Position::None || usesClientBuffer(column)) return false;
+    ThrowIfFailed(MoveFirst());
+    return true;
+  }
   // Where the source keeps it; null when it is to be read.
   const Variant* keptValue(std::size_t column) {
     const Variant* const kept = hasRow() ? source_->keptValue(column) : nullptr;
     hasKeptValues_ = hasKeptValues_ || kept;
     return kept;
   }
+  // All of them, if the source keeps them side by side.
+  const Variant* keptRow() const { return hasRow() ? keptRow_ : nullptr; }
   // Where the value is kept, or `value` when it had to be read to there.
   const Variant* readValue(std::size_t column, Variant& value);
 
@@ -166,10 +172,15 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
     fire(event, arguments...);
   }
   // Before the source may free them. The host may go on reading meanwhile.
-  void forgetKeptValues() { row_ += hasKeptValues_; }
+  void forgetKeptValues() {
+    row_ += hasKeptValues_;
+    keptRow_ = nullptr;
+  }
   bool isBusy() const { return RunningCall::isWithin(this, source_.get()); }
   void requireIdle();
-  bool isOpen();
+  bool isOpen() { return isOnOpenRow() || isOpenNow(); }
+  bool isOnOpenRow() const { return state_ == QERowsetOpen && position_ == Position::Row; }  // it would have told
+  bool isOpenNow();
   void requireOpen();
   bool isAt(Position end) const { return isEmpty_ || position_ == end; }  // of an open rowset
   bool isAtOrClosed(Position end);
@@ -199,6 +210,7 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   Position position_ = Position::None;
   std::uint64_t row_ = 1;
   bool hasKeptValues_ = false;  // columns refer to values that the source keeps
+  const Variant* keptRow_ = nullptr;
   bool isEmpty_ = false;        // known to have no row
   bool useNullRecord_ = false;  // one row of nulls stands for all
   bool isPending_ = false;      // the first row comes when the source has opened

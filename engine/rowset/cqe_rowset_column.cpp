@@ -18,6 +18,16 @@ CQERowsetColumn::CQERowsetColumn(CQERowset& rowset, std::size_t position, IQEFie
 HRESULT CQERowsetColumn::get_Rowset(IQERowset** rowset) { return getter(rowset, ComPtr<IQERowset>(&rowset_)); }
 
 HRESULT CQERowsetColumn::get_Value(VARIANT* value) {
+  // Hosts call nothing as often as this. Mostly there is but a value to be copied.
+  const Variant* const row = value && !mayHaveSinks() ? rowset_.keptRow() : nullptr;
+  if (!row || !HasFieldType(row[position_], type_)) return fetchValue(value);
+  *value = {};
+  if (ownsContent(row[position_].vt)) return VariantCopy(value, &row[position_]);
+  *value = row[position_];
+  return S_OK;
+}
+
+HRESULT CQERowsetColumn::fetchValue(VARIANT* value) {
   if (!value) return report(E_POINTER);
   *value = {};
   return method([&] {
@@ -46,11 +56,14 @@ void CQERowsetColumn::take(const Variant* delivered) {
 }
 
 const Variant& CQERowsetColumn::value() {
-  if (rowOfValue_ == rowset_.currentRow()) return *current_;
-  // A sink of that move may have read the value, which some sources give only once.
-  if (rowset_.goToRowFor(position_) && rowOfValue_ == rowset_.currentRow()) return *current_;
-  take(rowset_.readValue(position_, value_));
+  if (rowOfValue_ != rowset_.currentRow()) readValue();
   return *current_;
+}
+
+void CQERowsetColumn::readValue() {
+  // A sink of that move may have read the value, which some sources give only once.
+  if (rowset_.goToRowFor(position_) && rowOfValue_ == rowset_.currentRow()) return;
+  take(rowset_.readValue(position_, value_));
 }
 
 const Variant& CQERowsetColumn::valueForHosts() {

@@ -37,6 +37,8 @@ class CQERowsetColumn final : public EngineTreeObject<IQERowsetColumn, EventSour
   const Variant& valueForSources();
 
  private:
+  HRESULT fetchValue(VARIANT* value);
+  void readValue();
   void take(const Variant* delivered);
 
   CQERowset& rowset_;

@@ -4,7 +4,6 @@
 
 #include "core/getters.h"
 #include "core/numbers.h"
-#include "core/variants.h"
 
 namespace tv {
 
@@ -28,15 +27,6 @@ QEValueTypeEnum typeOfValues(IQEField& field) {
   const auto summary = query<IQESummaryField>(&field);
   const bool isAverage = ask(summary.get(), &IQESummaryField::get_SummaryOperation) == QESummaryOp_Average;
   return isAverage && (type <= QEInt32uValue || type == QEInt64sValue || type == QEInt64uValue) ? QENumberValue : type;
-}
-
-bool HasFieldType(const VARIANT& value, VARTYPE type) {
-  if (VariantIsNull(value) || type == VT_EMPTY) return true;
-  if (value.vt != type) return value.vt == VT_DECIMAL && type == VT_DATE;
-  if (value.vt != VT_BSTR) return true;
-  const std::u16string_view text = view(value.bstrVal);
-  const auto isVisible = [](char16_t character) { return character > u' ' && character < 0x7F; };
-  return text.empty() || isVisible(text.back()) || !trimRight(text.substr(text.size() - 1)).empty();
 }
 
 void ConvertToFieldType(Variant& value, VARTYPE type) {

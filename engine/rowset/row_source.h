@@ -126,6 +126,8 @@ class RowSource {
   virtual void read(std::size_t column, Variant& value) = 0;
   // The same where it is kept until the next call that moves. Null: it is to be read.
   virtual const Variant* keptValue(std::size_t) { return nullptr; }
+  // All of them, column after column, if they are kept like that until the next call that moves.
+  virtual const Variant* keptRow() { return nullptr; }
 
   // For work on many rows: appends the values of the given columns, row after row, and gives the number of rows. Those
   // that the rowset would leave out are among them.

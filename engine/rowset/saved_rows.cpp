@@ -14,6 +14,8 @@ namespace {
 constexpr std::uint32_t fromStart = 0;  // of IStream::Seek
 constexpr std::uint32_t fromHere = 1;
 
+constexpr std::u16string_view columnValue = u"ColumnValue";
+
 void writeDescription(std::u16string_view name, const CQERowsetColumns& columns, RecordWriter& archive) {
   archive.beginRecord(tag::rowsetInfo);
   archive.writeString(u"Name", name);
@@ -42,7 +44,7 @@ void writeRows(CQERowset& rowset, const CQERowsetColumns& columns, std::int32_t 
     for (std::size_t i = 0; i < columns.size(); ++i) {
       CQERowsetColumn& column = columns.column(i);
       const Variant* const atHand = column.valueAtHand();
-      archive.writeVariant(u"ColumnValue", atHand ? *atHand : column.valueForHosts());
+      archive.writeVariant(columnValue, atHand ? *atHand : column.valueForHosts());
     }
     archive.endCollection();
     archive.endRecord();
@@ -110,7 +112,13 @@ Landing SavedRows::move(RowMove move) {
   const Place next = move == RowMove::First ? Place::FirstRow : Place::Further;
   if (move == RowMove::First) startOver();
   place_ = Place::Damaged;
-  const bool hasRow = readRow();
+  bool hasRow = false;
+  try {
+    hasRow = readRow();
+  } catch (...) {
+    clearFrom(0);
+    throw;
+  }
   place_ = hasRow ? next : Place::Further;
   return hasRow ? Landing::Row : Landing::NoRow;
 }
@@ -129,15 +137,19 @@ void SavedRows::startOver() {
     throw QEException(QE_E_INVALID_XML_FORMAT, message::invalidXml);
 }
 
+void SavedRows::clearFrom(std::size_t column) {
+  for (; column < values_.size(); ++column) values_[column].clear();
+}
+
 bool SavedRows::readRow() {
-  for (Variant& value : values_) value.clear();
   RecordReader& archive = archive_->reader();
   const RecordHeader header = archive.beginRecord();
   const bool isRow = header.matches(tag::row);
   if (!isRow && !header.matches(tag::rowsetDataEnd)) throw QEException(QE_E_INVALID_XML_FORMAT, message::invalidXml);
   if (isRow) {
-    const std::size_t count = archive.beginCollection(tag::columnValues);
-    for (std::size_t i = 0; i < std::min(count, values_.size()); ++i) values_[i] = archive.readVariant(u"ColumnValue");
+    const std::size_t count = std::min<std::size_t>(archive.beginCollection(tag::columnValues), values_.size());
+    for (std::size_t i = 0; i < count; ++i) archive.readVariant(columnValue, values_[i], nullptr);
+    clearFrom(count);
     archive.endCollection();
   }
   archive.endRecord();

@@ -28,6 +28,7 @@ class SavedRows final : public RowSource {
   Landing move(RowMove move) override;
   void read(std::size_t column, Variant& value) override { value = values_[column]; }
   const Variant* keptValue(std::size_t column) override { return &values_[column]; }
+  const Variant* keptRow() override { return values_.data(); }
 
  private:
   struct Description {
@@ -42,6 +43,7 @@ class SavedRows final : public RowSource {
   Description readDescription();
   void startOver();
   bool readRow();
+  void clearFrom(std::size_t column);
 
   std::u16string fileName_;
   ComPtr<IStream> stream_;

@@ -14,6 +14,9 @@ namespace tv {
 // Malformed input becomes U+FFFD.
 TVPLATFORM_API std::string toUtf8(std::u16string_view text);
 TVPLATFORM_API std::u16string fromUtf8(std::string_view text);
+// The quick way for most texts: a character for each byte, of which the mask is taken off. False when one of them isn't
+// ASCII, or is a zero; the target then holds no text.
+TVPLATFORM_API bool widenAscii(std::string_view text, char16_t* target, unsigned char mask = 0);
 // False when it has half of a surrogate pair.
 TVPLATFORM_API bool isWellFormed(std::u16string_view text);
 

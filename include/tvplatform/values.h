@@ -50,6 +50,11 @@ class Bstr {
     return owner;
   }
 
+  // As many characters, of any value, which are to be written. Memory is taken only where there isn't enough.
+  void resize(std::size_t length) {
+    if (length > UINT32_MAX || !SysResizeString(&text_, static_cast<std::uint32_t>(length))) throw std::bad_alloc();
+  }
+
   BSTR get() const { return text_; }
   BSTR detach() { return std::exchange(text_, nullptr); }
   BSTR* put() {

@@ -141,8 +141,14 @@ constexpr bool ownsContent(VARTYPE type) {
 // Texts. Allocation gives null when memory runs out; every function takes null.
 TVPLATFORM_API BSTR SysAllocString(const char16_t* text);
 TVPLATFORM_API BSTR SysAllocStringLen(const char16_t* text, std::uint32_t length);  // null text: zeros
+// Leaves any characters, which are to be written. Memory is taken only where the text hasn't enough; false when it runs
+// out.
+TVPLATFORM_API bool SysResizeString(BSTR* text, std::uint32_t length);
 TVPLATFORM_API void SysFreeString(BSTR text);
-TVPLATFORM_API std::uint32_t SysStringLen(const char16_t* text);
+// The length stands right in front of the characters.
+inline std::uint32_t SysStringLen(const char16_t* text) {
+  return text ? reinterpret_cast<const std::uint32_t*>(text)[-1] : 0;
+}
 
 // Values. VariantCopyInd also resolves references, so that the copy owns what it shows.
 inline void VariantInit(VARIANT* value) { *value = VARIANT{}; }
