@@ -233,9 +233,11 @@ constexpr auto messages = std::to_array<Message>({
     {1106, u"The data holds no saved rowset, or another one than before."},
     {1107, u"The command has run already, and may change data when it runs again. Open a new rowset to run it."},
     {1108, u"The saved data is damaged."},
+    {1109, u"The connection has no table '%1'."},
     {1110, u"The data file '%1' does not exist."},
     {1111, u"No installed database DLL can open the data file '%1'."},
     {1112, u"The connection has only these logon properties: %1. A database file is given as 'Data File', any other source needs 'Database DLL', such as odbc."},
+    {1113, u"The rowset has no column '%1'."},
 });
 // clang-format on
 static_assert(std::ranges::is_sorted(messages, {}, &Message::id));

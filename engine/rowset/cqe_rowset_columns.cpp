@@ -2,6 +2,8 @@
 
 namespace tv {
 
+constexpr std::uint32_t noSuchColumn = 1113;
+
 void CQERowsetColumns::addColumn(CQERowsetColumn* column) {
   byField_[query<IUnknown>(&column->field()).get()] = size();
   const std::u16string name = ObjectList::normalizedName(ask(&column->field(), &IQEField::get_Name));
@@ -20,8 +22,10 @@ HRESULT CQERowsetColumns::get_Item(VARIANT index, IQERowsetColumn** column) {
   return method([&] {
     std::optional<std::size_t> found;
     if (VariantIsString(index)) {
-      const auto named = byPlainName_.find(ObjectList::normalizedName(VariantGetString(index)));
-      if (named != byPlainName_.end()) found = named->second;
+      const std::u16string_view name = VariantGetString(index);
+      const auto named = byPlainName_.find(ObjectList::normalizedName(name));
+      if (named == byPlainName_.end()) return report(DISP_E_BADINDEX, noSuchColumn, std::u16string(name));
+      found = named->second;
     } else if (VariantIsInterface(index)) {
       const auto field = query<IQEField>(VariantGetInterface(index));
       if (!field) return report(E_INVALIDARG);

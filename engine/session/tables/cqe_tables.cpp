@@ -10,6 +10,8 @@
 
 namespace tv {
 
+constexpr std::uint32_t noSuchTable = 1109;
+
 CQETables::CQETables(TableConnection& connection)
     : QEObjectCollectionWithNameLookup(connection.sessionLink(),
                                        {.readOnlyMembers = true, .owner = &connection.treeNode()}),
@@ -40,8 +42,9 @@ HRESULT CQETables::get_Item(VARIANT index, IQETable** table) {
       fetchAll();
       return QEObjectCollection::get_Item(index, table);
     }
-    const auto found = findOrFetch(std::u16string(trim(VariantGetString(index))));
-    return found ? assignOut(table, found) : report(DISP_E_BADINDEX);
+    const std::u16string name(trim(VariantGetString(index)));
+    const auto found = findOrFetch(name);
+    return found ? assignOut(table, found) : report(DISP_E_BADINDEX, noSuchTable, name);
   });
 }
 

@@ -240,7 +240,7 @@ TEST_F(SessionSaver, RefusesWhatItCantSave) {
 TEST_F(SessionSaver, TakesNoNumberForASaveThatIsNone) {
   const auto persist = query<IQEPersist>(connection);
   ASSERT_EQ(save(connection), S_OK);
-  for (const std::uint64_t number : {std::uint64_t{0}, std::uint64_t{1}, ~std::uint64_t{0}}) {
+  for (const std::uint64_t number : {std::uint64_t{0}, std::uint64_t{1} << 32, ~std::uint64_t{0}}) {
     EXPECT_EQ(persist->PrepareToSave(number), E_UNEXPECTED);
     EXPECT_EQ(persist->SaveObject(number), E_UNEXPECTED);
   }

@@ -28,6 +28,7 @@ TEST_F(Tables, TableAskedForByNameIsFetchedAlone) {
 TEST_F(Tables, UnknownNameIsNoPlaceInTheList) {
   ComPtr<IQETable> none;
   EXPECT_EQ(tables()->get_Item(Variant(u"Customers"), none.put()), DISP_E_BADINDEX);
+  EXPECT_EQ(errorText(), u"The connection has no table 'Customers'.");
   EXPECT_EQ(tables()->get_Item(Variant(2), none.put()), DISP_E_BADINDEX);
   EXPECT_EQ(tables()->get_Item(Variant(1.5), none.put()), E_INVALIDARG);
 }
