@@ -22,6 +22,9 @@ void QEConnectedObject::addChild(QEConnectedObject* child) {
   child->previousSibling_ = lastChild_;
   (lastChild_ ? lastChild_->nextSibling_ : firstChild_) = child;
   lastChild_ = child;
+  if (child->hasCleanUp_)
+    for (QEConnectedObject* node = this; node && !node->hasCleanUp_; node = node->parentObject_)
+      node->hasCleanUp_ = true;
   if (child->isReferenced()) addReference();
   if (formerParent) formerParent->releaseReference();
 }
@@ -74,6 +77,7 @@ void QEConnectedObject::free() {
 }
 
 void QEConnectedObject::cleanUpTree() {
+  if (!hasCleanUp_) return;
   for (QEConnectedObject* child = firstChild_; child;) {
     QEConnectedObject* const next = child->nextSibling_;
     child->cleanUpTree();

@@ -51,6 +51,8 @@ class QEConnectedObject {
   // Lets go of what the object holds outside the tree. Runs children first, before any object of
   // the tree is deleted. It may run again when someone took a new reference meanwhile.
   virtual void cleanUp() {}
+  // For the constructors of classes that have a cleanUp(): a tree may have many objects without.
+  void enableCleanUp() { hasCleanUp_ = true; }
 
   std::uint32_t addReference() {
     const std::uint32_t count = ++treeReferences_;
@@ -77,6 +79,7 @@ class QEConnectedObject {
   QEConnectedObject* parentObject_ = nullptr;
   bool disconnectedFromParent_ = false;  // then this object holds a reference on its former parent
   bool isBeingDeleted_ = false;
+  bool hasCleanUp_ = false;  // or something below has
   std::shared_ptr<void> lifetime_;  // made when first asked for
   std::uint32_t attachCount_ = 0;
   std::atomic<std::uint32_t> treeReferences_{1};  // its maker's

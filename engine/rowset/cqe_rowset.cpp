@@ -23,6 +23,7 @@ bool isToAnEnd(QEMoveTypeEnum type) { return type == QEMoveFirst || type == QEMo
 
 CQERowset::CQERowset(SessionLink session, RowsetDescription description, std::unique_ptr<RowSource> source)
     : EngineTreeObject(std::move(session)), description_(std::move(description)), source_(std::move(source)) {
+  enableCleanUp();
   source_->listen(*this);
 }
 

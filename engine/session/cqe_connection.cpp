@@ -16,7 +16,9 @@ CQEConnection::CQEConnection(CQESession& session)
 CQEConnection::CQEConnection(CQESession& session, const MakeDataSource& makeSource)
     : EngineTreeObject(SessionLink::counted(&session)),
       source_(makeSource(*this)),
-      currentDirectory_(tv::currentDirectory()) {}
+      currentDirectory_(tv::currentDirectory()) {
+  enableCleanUp();
+}
 
 CQEConnection::~CQEConnection() {
   source_->logOff();

@@ -18,7 +18,7 @@ struct Events {
 
 class Node final : public TreeObject<IUnknown> {
  public:
-  Node(Events& events, std::string name) : events_(events), name_(std::move(name)) {}
+  Node(Events& events, std::string name) : events_(events), name_(std::move(name)) { enableCleanUp(); }
   ~Node() override {
     if (events_.onDelete) events_.onDelete(this);
     events_.list.push_back("delete " + name_);
