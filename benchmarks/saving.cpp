@@ -86,8 +86,7 @@ std::vector<Table> plainTables(std::int64_t count) {
   std::vector<Table> tables;
   for (std::int64_t i = 0; i < count; ++i) {
     tables.push_back({u"Table " + toText(i), {}});
-    for (std::int64_t f = 0; f < fieldsOfTable; ++f)
-      tables.back().fields.push_back({.name = u"Field " + toText(f)});
+    for (std::int64_t f = 0; f < fieldsOfTable; ++f) tables.back().fields.push_back({.name = u"Field " + toText(f)});
   }
   return tables;
 }

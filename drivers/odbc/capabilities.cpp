@@ -105,8 +105,7 @@ Dialect describeDialect(const std::shared_ptr<Source>& shared) {
   dialect.maximumIdentifierLength = source.number(SQL_MAX_IDENTIFIER_LEN);
   dialect.hasColumnAliases = source.text(SQL_COLUMN_ALIAS) == u"Y";
   dialect.hasLooseTypes = source.hasLooseTypes();
-  dialect.readsJson =
-      dialect.hasLooseTypes && ask(shared, u"SELECT value FROM json_each('[\"\\u0027\"]')") == u"'";
+  dialect.readsJson = dialect.hasLooseTypes && ask(shared, u"SELECT value FROM json_each('[\"\\u0027\"]')") == u"'";
   dialect.infersTypes =
       !dialect.hasLooseTypes && ask(shared, u"SELECT 1 WHERE CAST('0.5' AS MONEY) = '0.5'").has_value();
   // A text that ends too early could let a value add to a command. Without an answer, the standard holds.

@@ -79,7 +79,7 @@ class QEConnectedObject {
   QEConnectedObject* parentObject_ = nullptr;
   bool disconnectedFromParent_ = false;  // then this object holds a reference on its former parent
   bool isBeingDeleted_ = false;
-  bool hasCleanUp_ = false;  // or something below has
+  bool hasCleanUp_ = false;         // or something below has
   std::shared_ptr<void> lifetime_;  // made when first asked for
   std::uint32_t attachCount_ = 0;
   std::atomic<std::uint32_t> treeReferences_{1};  // its maker's

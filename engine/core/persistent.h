@@ -45,7 +45,7 @@ class Persistent : public IQEPersist, public SavedPart {
   // The latest save that took the object in, and under which id.
   std::uint32_t saveNumber_ = 0;
   std::uint32_t saveId_ = 0;
-  bool isOffline_ = false;            // described by a file or by hand, not by the source
+  bool isOffline_ = false;  // described by a file or by hand, not by the source
 };
 
 // Null for a host's object, or one that isn't saved. The plain pointer is good for as long as the caller's own.

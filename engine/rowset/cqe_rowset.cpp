@@ -105,7 +105,7 @@ HRESULT CQERowset::move(QEMoveTypeEnum type) {
   requireIdle();
   if (!isForward(type) && !source_->canScroll()) throw QEException(QE_E_FORWARD_ONLY, message::forwardOnlyRowset);
   if (useNullRecord_) return moveOnNullRecord(type);
-  if (type != QEMoveFirst && !isOnOpenRow()) requireOpen();
+  if (type != QEMoveFirst) requireOpen();
   if ((type == QEMoveNext && isAt(Position::BehindLast)) || (type == QEMovePrevious && isAt(Position::BeforeFirst)))
     throw QEException(QE_E_PAST_END, message::pastEndOfRowset);
 
@@ -238,7 +238,7 @@ HRESULT CQERowset::put_Bookmark(VARIANT bookmark) {
 
 bool CQERowset::isAtOrClosed(Position end) {
   if (useNullRecord_) return isAt(end) || !isOpen();
-  if (!isEmpty_ && !isOnOpenRow()) requireOpen();  // without a parent's value to look for, a source needn't have been opened
+  if (!isEmpty_) requireOpen();  // without a parent's value to look for, a source needn't have been opened
   return isAt(end);
 }
 

@@ -195,9 +195,7 @@ void KeyedRows::forgetAnswers() {
   answerRows_.reset();
 }
 
-bool KeyedRows::isKnown(const RowKey& key) {
-  return answers_.find(key) || (isComplete_ && index_->isSure(key));
-}
+bool KeyedRows::isKnown(const RowKey& key) { return answers_.find(key) || (isComplete_ && index_->isSure(key)); }
 
 void KeyedRows::addNextKeys(KeyQuestion& question) {
   std::vector<Variant> values;

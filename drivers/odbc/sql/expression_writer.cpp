@@ -142,9 +142,8 @@ std::u16string ExpressionWriter::values(std::span<const DbValue* const> values) 
     for (const DbValue* value : values) add(writeLiteral(dialect_, *value, value->valueType, true));
     return list;
   }
-  if (dialect_.readsJson && std::ranges::all_of(values, [&](const DbValue* value) {
-        return isText(*value) || isLiteral(*value);
-      }))
+  if (dialect_.readsJson &&
+      std::ranges::all_of(values, [&](const DbValue* value) { return isText(*value) || isLiteral(*value); }))
     return jsonValues(values);
   for (const DbValue* value : values) {
     values_.emplace_back(value);
