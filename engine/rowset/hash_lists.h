@@ -8,6 +8,11 @@
 
 namespace tv {
 
+// Where a hash belongs in a table, whose size is a power of two. Hashes may differ in a few bits only.
+inline std::size_t placeOfHash(std::uint32_t hash, std::size_t tableSize) {
+  return (hash ^ (hash >> 15)) & (tableSize - 1);
+}
+
 // Finds things that lie in a row elsewhere by a hash of each.
 class HashLists {
  public:
@@ -38,8 +43,7 @@ class HashLists {
     std::uint32_t next;
   };
 
-  // Keys may differ in a few bits only.
-  std::size_t placeOf(std::uint32_t hash) const { return (hash ^ (hash >> 15)) & (heads_.size() - 1); }
+  std::size_t placeOf(std::uint32_t hash) const { return placeOfHash(hash, heads_.size()); }
 
   void link(std::size_t number) {
     std::uint32_t& head = heads_[placeOf(links_[number].hash)];

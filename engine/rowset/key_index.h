@@ -5,6 +5,7 @@
 #include <memory>
 #include <vector>
 
+#include "rowset/hash_lists.h"
 #include "rowset/row_key.h"
 #include "rowset/row_sorter.h"
 #include "rowset/stored_rows.h"
@@ -42,8 +43,7 @@ class KeyIndex {
     Row next;       // with the same key
     Row otherKeys;  // the first row with another key in the same list
   };
-  // Keys may differ in a few bits only.
-  std::size_t listOf(const RowKey& key) const { return (key.loose ^ (key.loose >> 15)) & (lists_.size() - 1); }
+  std::size_t listOf(const RowKey& key) const { return placeOfHash(key.loose, lists_.size()); }
 
   void moveToSorter();
   void buildFile();
