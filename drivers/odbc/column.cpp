@@ -213,4 +213,13 @@ void Column::convert(std::string_view bytes, VARIANT& value) const {
   }
 }
 
+std::vector<Column> columnsOf(Statement& statement, std::span<const std::uint32_t> wantedTypes) {
+  std::vector<Column> columns;
+  for (std::size_t i = 0; i < statement.columnCount(); ++i) {
+    const std::uint32_t type = i < wantedTypes.size() ? wantedTypes[i] : QEUnknownValue;
+    columns.emplace_back(statement, i + 1, type, i ? columns.back().end() : 0);
+  }
+  return columns;
+}
+
 }  // namespace tv::odbc

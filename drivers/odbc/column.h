@@ -3,8 +3,10 @@
 #include <cstddef>
 #include <cstring>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "driverkit/field_buffer.h"
 #include "odbc/statement.h"
@@ -20,6 +22,7 @@ class Column {
   Column(Statement& statement, SQLUSMALLINT ordinal, std::uint32_t wantedType, std::size_t offset = 0);
 
   const std::u16string& name() const { return name_; }
+  SQLSMALLINT sourceType() const { return type_.type; }
   Owned<DbFieldInfo> describe() const;
   // For an expression of which the source told nothing, when its values have told it.
   void setType(SQLSMALLINT type);
@@ -78,5 +81,8 @@ class Column {
   bool isVariable_;
   std::size_t offset_;
 };
+
+// Those of a statement's result, side by side in a row. Types that the engine doesn't know are missing or unknown.
+std::vector<Column> columnsOf(Statement& statement, std::span<const std::uint32_t> wantedTypes);
 
 }  // namespace tv::odbc

@@ -10,7 +10,6 @@
 #include "odbc/capabilities.h"
 #include "odbc/logon.h"
 #include "odbc/parameter.h"
-#include "odbc/rowset.h"
 #include "odbc/server_functions.h"
 #include "odbc/sql/expression_writer.h"
 #include "odbc/sql/literals.h"
@@ -30,6 +29,11 @@ class NativeConnection final : public ComObject<IOdbcConnection> {
  private:
   const std::shared_ptr<Source> source_;
 };
+
+// What stands in parentheses for the command.
+std::u16string subquery(const std::u16string& command) {
+  return command.substr(0, command.find_last_not_of(u"; \t\r\n") + 1) + u'\n';  // behind a comment, too
+}
 
 }  // namespace
 
@@ -187,7 +191,7 @@ std::unique_ptr<DriverRowset> Connection::executeQuery(const DriverQuery& query)
   } else if (source_->hasLooseTypes()) {
     sql.text = askForTypes(*statement, sql.text, options.untyped);
   }
-  runCommand(statement, sql, query);
+  runCommand(statement, sql, query, options);
   return std::make_unique<Rowset>(statement, options);
 }
 
@@ -198,7 +202,7 @@ std::shared_ptr<Statement> Connection::startStatement() {
   return statement;
 }
 
-void Connection::run(Statement& statement, const SqlStatement& sql, const DriverQuery& query) {
+void Connection::run(Statement& statement, const SqlStatement& sql, const DriverQuery& query, Rowset::Options* result) {
   const bool isCall = query.definition && callsProcedure(*query.definition) &&
                       query.definition->parameterCount == sql.parameters.size();
   std::deque<Parameter> parameters;
@@ -212,17 +216,50 @@ void Connection::run(Statement& statement, const SqlStatement& sql, const Driver
   statement.call(SQLNumParams, &count);
   if (std::cmp_greater(count, parameters.size()))  // PostgreSQL's driver may run it all the same
     throw DriverError(queryFailed, u"The command has a parameter without a value. Give each of them one.");
-  statement.execute();
+  if (result && source_->inventsDates()) executeForDateTexts(statement, sql.text, *result);
+  else statement.execute();
   statement.call(SQLFreeStmt, SQLUSMALLINT{SQL_RESET_PARAMS});
   for (std::size_t i = 0; query.parameterOutput && i < parameters.size(); ++i) {
     if (parameters[i].isOutput()) query.parameterOutput[i] = parameters[i].result().release();
   }
 }
 
-void Connection::runCommand(std::shared_ptr<Statement>& statement, const SqlStatement& sql, const DriverQuery& query) {
+// PostgreSQL's driver loses infinity, years before Christ and long ones, and takes long for the rest. So the server
+// writes dates as texts.
+void Connection::executeForDateTexts(Statement& statement, const std::u16string& text, Rowset::Options& result) {
+  if (!result.types.empty() && std::ranges::none_of(result.types, isDateOrTime)) return statement.execute();
+  statement.describe();
+  std::vector<Column> columns = columnsOf(statement, result.types);
+  std::u16string names, values;
+  bool hasDates = false;
+  for (const Column& column : columns) {
+    const std::u16string_view comma = names.empty() ? u"" : u", ";
+    const std::u16string name = u"c" + toText(static_cast<std::int64_t>(&column - columns.data()));
+    const bool isDate = column.sourceType() == SQL_TYPE_DATE;
+    const bool isTimestamp = column.sourceType() == SQL_TYPE_TIMESTAMP;
+    hasDates |= isDate || isTimestamp;
+    names.append(comma).append(name);
+    values.append(comma) += isDate        ? u"CAST(" + name + u" AS VARCHAR)"
+                            : isTimestamp ? u"CAST(CAST(" + name + u" AS TIMESTAMP) AS VARCHAR)"  // without its zone
+                                          : name;
+  }
+  if (!hasDates) return statement.execute();
+  try {
+    statement.prepare(u"SELECT " + values + u" FROM (" + subquery(text) + u") AS result (" + names + u")");
+    statement.execute();
+    result.columns = std::move(columns);
+  } catch (const DriverError&) {
+    if (!statement.wasNotUnderstood()) throw;
+    statement.prepare(text);  // which is no query, but something like an INSERT
+    statement.execute();
+  }
+}
+
+void Connection::runCommand(std::shared_ptr<Statement>& statement, const SqlStatement& sql, const DriverQuery& query,
+                            Rowset::Options& result) {
   const bool isCall = query.definition && callsProcedure(*query.definition);
   try {
-    run(*statement, sql, query);
+    run(*statement, sql, query, isCall ? nullptr : &result);
   } catch (const DriverError& error) {
     if (!isCall || !statement->wasNotUnderstood()) throw;
     runPlainCall(statement, query, error);
@@ -287,9 +324,8 @@ std::u16string Connection::askForTypes(Statement& statement, const std::u16strin
   }
   if (untyped.empty()) return text;
 
-  const std::size_t end = text.find_last_not_of(u"; \t\r\n") + 1;
   std::u16string typed =
-      u"WITH result (" + names + u") AS (" + text.substr(0, end) + u"\n) SELECT " + columns + types + u" FROM result";
+      u"WITH result (" + names + u") AS (" + subquery(text) + u") SELECT " + columns + types + u" FROM result";
   try {
     statement.prepare(typed);
     return typed;

@@ -8,6 +8,7 @@
 
 #include "driverkit/driver.h"
 #include "odbc/catalogue.h"
+#include "odbc/rowset.h"
 #include "odbc/sql/sql_writer.h"
 #include "odbc/statement.h"
 
@@ -51,8 +52,11 @@ class Connection final : public DriverConnection {
   std::shared_ptr<Statement> startStatement();
   // A text with the same result, behind which stand the types of those columns that have none.
   std::u16string askForTypes(Statement& statement, const std::u16string& text, std::vector<std::size_t>& untyped) const;
-  void run(Statement& statement, const SqlStatement& sql, const DriverQuery& query);
-  void runCommand(std::shared_ptr<Statement>& statement, const SqlStatement& sql, const DriverQuery& query);
+  void executeForDateTexts(Statement& statement, const std::u16string& text, Rowset::Options& result);
+  // `result` says how its rows are to be read, unless they come as they are.
+  void run(Statement& statement, const SqlStatement& sql, const DriverQuery& query, Rowset::Options* result = nullptr);
+  void runCommand(std::shared_ptr<Statement>& statement, const SqlStatement& sql, const DriverQuery& query,
+                  Rowset::Options& result);
   void runPlainCall(std::shared_ptr<Statement>& statement, const DriverQuery& query, const DriverError& failure);
   void takeOutputRow(std::shared_ptr<Statement>& statement, const DriverQuery& query);
   std::vector<Owned<DbFieldInfo>> describeResult(const DbTableInfo& procedure);

@@ -11,15 +11,11 @@ namespace tv::odbc {
 Rowset::Rowset(std::shared_ptr<Statement> statement, const Options& options)
     : values_(options.values),
       statement_(std::move(statement)),
+      columns_(options.columns.empty() ? columnsOf(*statement_, options.types) : options.columns),
       scrolls_(options.scrolls),
       maximum_(options.maximumRecords ? options.maximumRecords : std::numeric_limits<std::int64_t>::max()) {
-  const std::size_t count = statement_->columnCount();
-  if (count == 0) return;
-  for (std::size_t i = 0; i < count; ++i) {
-    const std::uint32_t type = i < options.types.size() ? options.types[i] : QEUnknownValue;
-    columns_.emplace_back(*statement_, i + 1, type, i ? columns_.back().end() : 0);
-  }
-  fieldCount_ = count - options.untyped.size();
+  if (columns_.empty()) return;
+  fieldCount_ = columns_.size() - options.untyped.size();
   rows_.emplace(statement_, columns_, maximum_);
   learnTypes(options.untyped);
   rows_->keepAll(scrolls_);

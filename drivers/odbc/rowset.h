@@ -17,6 +17,7 @@ class Rowset final : public DriverRowset {
  public:
   struct Options {
     std::vector<std::uint32_t> types;  // what the engine takes the columns for, as far as it knows
+    std::vector<Column> columns = {};  // unless the statement's result is to tell them
     // Columns of which the source doesn't know the type. Behind the result's last column it tells, for each
     // of them, that of the row's value.
     std::vector<std::size_t> untyped;

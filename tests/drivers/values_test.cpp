@@ -117,11 +117,22 @@ TEST_F(DriverValues, RowsOfEveryType) {
   }
 }
 
-TEST_F(DriverValues, InfinityIsNotToday) {
+TEST_F(DriverValues, DatesThatAreNoneOfAVariantAreTexts) {
   if (!isPostgres()) GTEST_SKIP() << "has no such dates";
-  const Row row = rows(u"SELECT DATE 'infinity', DATE '2026-02-28'").at(0);
-  EXPECT_EQ(row[0].vt, VT_BSTR);
-  EXPECT_EQ(show(row[1]), show(date(2026, 2, 28)));
+  const Row row = rows(
+                      u"SELECT DATE 'infinity', TIMESTAMP '-infinity', DATE '0144-03-15 BC', "
+                      u"TIMESTAMP '0144-03-15 10:11:12 BC', DATE '12026-03-15', DATE '2026-02-28', "
+                      u"TIMESTAMPTZ '9999-12-31 23:59:59' -- a remark;")
+                      .at(0);
+  const std::u16string_view texts[] = {u"infinity", u"-infinity", u"0144-03-15 BC", u"0144-03-15 10:11:12 BC",
+                                       u"12026-03-15"};
+  for (std::size_t i = 0; i < std::size(texts); ++i) EXPECT_EQ(show(row[i]), show(Variant(texts[i])));
+  EXPECT_EQ(show(row[5]), show(date(2026, 2, 28)));
+  EXPECT_EQ(show(row[6]), show(date(9999, 12, 31, MakeDbTime(23, 59, 59))));
+
+  makeTable(u"dates", u"id SERIAL, d DATE");
+  EXPECT_EQ(rows(u"INSERT INTO dates (d) VALUES ('2026-02-28') RETURNING d").size(), 1);
+  EXPECT_EQ(rows(u"SELECT id, d FROM dates").size(), 1);
 }
 
 TEST_F(DriverValues, LongOnesBesideShortOnes) {
