@@ -327,12 +327,20 @@ struct CompiledCriteria::Test {
     const int order = compareTextKeys(value.key, criterion.key);
     return order < 0 ? VARCMP_LT : order > 0 ? VARCMP_GT : VARCMP_EQ;
   }
-  // A source may keep any text among its numbers. It stands behind them all.
+  // Sources that keep truth as a number write 1 for it.
   HRESULT compareOthers(const VARIANT& criterion) const {
+    if ((value.content.vt == VT_BOOL) == (criterion.vt == VT_BOOL)) return compareAlike(value.content, criterion);
+    const auto withoutTruth = [](const VARIANT& other) {
+      return other.vt == VT_BOOL ? Variant(other.boolVal != VARIANT_FALSE ? 1 : 0) : Variant(other);
+    };
+    return compareAlike(withoutTruth(value.content), withoutTruth(criterion));
+  }
+  // A source may keep any text among its numbers. It stands behind them all.
+  HRESULT compareAlike(const VARIANT& content, const VARIANT& criterion) const {
     try {
-      return CompareVariants(value.content, criterion, condition.type, criteria.isCaseSensitive_);
+      return CompareVariants(content, criterion, condition.type, criteria.isCaseSensitive_);
     } catch (const ResultError& error) {
-      const bool isText = value.content.vt == VT_BSTR;
+      const bool isText = content.vt == VT_BSTR;
       if (error.result() != DISP_E_TYPEMISMATCH || isText == (criterion.vt == VT_BSTR)) throw;
       return isText ? VARCMP_GT : VARCMP_LT;
     }

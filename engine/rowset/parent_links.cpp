@@ -1,10 +1,12 @@
 #include "rowset/parent_links.h"
 
 #include "core/getters.h"
+#include "core/value_types.h"
 #include "core/variants.h"
 #include "criteria/cqe_link_node.h"
 #include "criteria/cqe_range_info_node.h"
 #include "criteria/range_info_walks.h"
+#include "driverkit/values.h"
 #include "rowset/cqe_rowset.h"
 
 namespace tv {
@@ -33,6 +35,14 @@ Operators operatorsOf(QELinkOperatorEnum link) {
     default:
       throw QEException(E_INVALIDARG);
   }
+}
+
+// Another source's number is neither true nor false unless it is 1 or 0.
+bool isNoTruth(IQEField* field, const VARIANT& value) {
+  if (ask(field, &IQEField::get_DataType, QEUnknownValue) != QEBooleanValue) return false;
+  if (!isNumber(VarTypeToValueType(VariantGetType(value)))) return false;
+  const double number = VariantGetDouble(value);
+  return number != 0 && number != 1;
 }
 
 bool belongsToRowset(IQEField* field) {
@@ -141,7 +151,7 @@ class ParentLinks::CriteriaBuilder {
 
   ComPtr<IQERangeInfoNode> condition(const ComPtr<IQEField>& field, QERangeOperatorEnum rangeOperator,
                                      const Variant& value) const {
-    if (VariantIsNull(value)) return nullptr;
+    if (VariantIsNull(value) || isNoTruth(field.get(), value)) return nullptr;
     const auto node = make<CQERangeInfoNode>(SessionLink::counted(session_.get()));
     ThrowIfFailed(node->put_Field(field.get()));
     ThrowIfFailed(node->put_Operator(rangeOperator));

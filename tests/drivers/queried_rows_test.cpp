@@ -191,6 +191,26 @@ TEST_F(QueriedRows, NumbersOfOtherTypesMeetInLinks) {
   EXPECT_EQ(rowsOfQuery(), (Rows{"1 1", "3000000000 -"}));
 }
 
+// One source has truth values, another one writes numbers for them.
+TEST_F(QueriedRows, OnlyOneIsTrueAndOnlyZeroIsFalse) {
+  makeTable(u"numbers", u"n INTEGER");
+  makeTable(u"truths", u"t " + std::u16string(isMariaDb() ? u"BIT(1)" : u"BOOLEAN"));
+  run(u"INSERT INTO numbers VALUES (0), (1), (5), (NULL)");
+  run(u"INSERT INTO truths VALUES (TRUE), (FALSE), (NULL)");
+  const Rows pairs{"0 False", "1 True"};
+  for (const bool startsWithNumbers : {true, false}) {
+    startQuery();
+    require({u"numbers.n", u"2:truths.t"});
+    if (startsWithNumbers) link(u"numbers.n", u"2:truths.t");
+    else link(u"2:truths.t", u"numbers.n");
+    EXPECT_EQ(rowsOfQuery(), startsWithNumbers ? pairs : (Rows{"False 0", "True 1"}));
+  }
+  startQuery();
+  require({u"numbers.n", u"2:truths.t"});
+  EXPECT_EQ(where(condition(u"numbers.n", QESelectIfEqual, Variant(field(u"2:truths.t").get()))), pairs);
+  EXPECT_EQ(where(condition(u"2:truths.t", QESelectIfEqual, Variant(field(u"numbers.n").get()))), pairs);
+}
+
 TEST_F(QueriedRows, AreOnlySummarizedByOneSource) {
   makeTable(u"buyers", u"id INTEGER");
   makeTable(u"sales", u"buyer INTEGER, amount INTEGER");
