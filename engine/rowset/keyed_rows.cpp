@@ -20,7 +20,6 @@ constexpr std::size_t manyKeys = 256;  // for one command, unless their number h
 constexpr std::size_t mostKeys = 8192;
 constexpr std::size_t mostUnsureKeys = 32 * mostKeys;  // where rows are known, but not which keys they equal
 constexpr std::size_t mostText = 8 << 20;              // in the keys of one command
-constexpr std::chrono::duration<double> slowLookUp(0.005);
 
 // Throws for a value that can't be compared here.
 RowKey keyOf(const Variant& value, QEValueTypeEnum type) {
@@ -121,9 +120,8 @@ KeyedRows::Seconds KeyedRows::timeForLookUps() {
     return Seconds(std::numeric_limits<double>::infinity());
   if (lookUpTime_ == Clock::duration::zero()) return Seconds(0);
   std::vector<Variant> noValues;
-  const std::size_t many = Seconds(latestLookUp_) < slowLookUp ? 4 * manyKeys : mostKeys;
-  const std::size_t rowsAhead = next_.rows ? next_.rows->readAhead({}, many, noValues) : 0;
-  const std::size_t rows = rowsAhead < many ? rowsAhead : 4 * std::max(rowsAhead, keysAsked_);
+  const std::size_t rowsAhead = next_.rows ? next_.rows->readAhead({}, mostKeys, noValues) : 0;
+  const std::size_t rows = rowsAhead < mostKeys ? rowsAhead : 4 * std::max(rowsAhead, keysAsked_);
   const auto commands = static_cast<double>(rows / std::max(keysAtOnce_, manyKeys) + 1);
   return limits_.patience * std::max<Seconds>(Seconds(latestLookUp_) * commands, Seconds(lookUpTime_) / 4);
 }
