@@ -28,6 +28,11 @@ constexpr std::size_t largestStep = 1 << 30;
   throw QEException(QE_E_FILE_WRITE, message::fileNotWritten, name);
 }
 
+// What a host's stream says, with a text: it may have none of its own.
+void check(HRESULT result, std::uint32_t messageId) {
+  if (FAILED(result)) throw QEException(result, messageId);
+}
+
 [[noreturn]] void failToReplace(const std::u16string& name) {
   throw QEException(QE_E_FILE_CREATE, message::fileExists, name);
 }
@@ -136,8 +141,8 @@ void StreamSink::write(Bytes data) {
   while (!data.empty()) {
     std::uint32_t written = 0;
     const auto count = static_cast<std::uint32_t>(std::min(data.size(), largestStep));
-    ThrowIfFailed(stream_->Write(data.data(), count, &written));
-    if (written == 0 || written > count) throw QEException(E_FAIL);
+    check(stream_->Write(data.data(), count, &written), message::streamNotWritten);
+    if (written == 0 || written > count) throw QEException(E_FAIL, message::streamNotWritten);
     data = data.subspan(written);
   }
 }
@@ -145,7 +150,7 @@ void StreamSink::write(Bytes data) {
 std::size_t StreamSource::read(std::span<std::byte> buffer) {
   std::uint32_t count = 0;
   const auto wanted = static_cast<std::uint32_t>(std::min(buffer.size(), largestStep));
-  ThrowIfFailed(stream_->Read(buffer.data(), wanted, &count));
+  check(stream_->Read(buffer.data(), wanted, &count), message::streamNotRead);
   return std::min(count, wanted);
 }
 

@@ -3,7 +3,9 @@
 #include <tvplatform/stream.h>
 #include <tvqe/rowset.h>
 
+#include <algorithm>
 #include <functional>
+#include <initializer_list>
 #include <memory>
 
 #include "archive/byte_streams.h"
@@ -46,17 +48,24 @@ class LoadedArchive {
   std::unique_ptr<RecordReader> reader_;
 };
 
-// Calls what reads a saved archive, and gives its result. What fails for no other reason, fails since the data is
-// damaged.
+// Calls the body and gives its result. Failures that say nothing but one of these results get the text.
+template <class Body>
+auto explainFailure(std::uint32_t messageId, std::initializer_list<HRESULT> results, const Body& body) {
+  try {
+    return body();
+  } catch (const QEException& failure) {
+    if (failure.messageId() != 0 || std::ranges::find(results, failure.result()) == results.end()) throw;
+    throw QEException(failure.result(), messageId);
+  } catch (const ResultError& failure) {
+    throw QEException(failure.result(), messageId);
+  }
+}
+
+// For what reads a saved archive: what fails for no other reason, fails since the data is damaged.
 template <class Read>
 auto readSavedData(const Read& read) {
   constexpr std::uint32_t damagedData = 1108;
-  try {
-    return read();
-  } catch (const QEException& failure) {
-    if (failure.messageId() != 0 || (failure.result() != E_UNEXPECTED && failure.result() != E_FAIL)) throw;
-    throw QEException(failure.result(), damagedData);
-  }
+  return explainFailure(damagedData, {E_UNEXPECTED, E_FAIL}, read);
 }
 
 }  // namespace tv

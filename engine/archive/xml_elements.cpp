@@ -125,6 +125,8 @@ void XmlElements::readOn() {
     if (!open_.empty() || taken_ + elements_.size() == 0) fail();
     isAtEnd_ = true;
   } else if (!rest().starts_with('<')) {
+    const bool isBeforeRoot = taken_ + elements_.size() == 0;
+    if (isBeforeRoot && blanks.find(rest().front()) == blanks.npos) fail();  // no XML, and may be large
     const std::size_t size = std::min(find("<", 0), rest().size());
     if (std::string* text = wantedText()) appendUnescaped(*text, rest().substr(0, size));
     position_ += size;

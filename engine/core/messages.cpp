@@ -238,6 +238,8 @@ constexpr auto messages = std::to_array<Message>({
     {1111, u"No installed database DLL can open the data file '%1'."},
     {1112, u"The connection has only these logon properties: %1. A database file is given as 'Data File', any other source needs 'Database DLL', such as odbc."},
     {1113, u"The rowset has no column '%1'."},
+    {1114, u"The stream with the saved data can't be read."},
+    {1115, u"The stream for the saved data can't be written to."},
 });
 // clang-format on
 static_assert(std::ranges::is_sorted(messages, {}, &Message::id));

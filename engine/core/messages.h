@@ -71,6 +71,8 @@ inline constexpr std::uint32_t commandHasRun = 1107;
 inline constexpr std::uint32_t noSuchDataFile = 1110;
 inline constexpr std::uint32_t unknownDataFile = 1111;
 inline constexpr std::uint32_t unknownLogonProperties = 1112;
+inline constexpr std::uint32_t streamNotRead = 1114;
+inline constexpr std::uint32_t streamNotWritten = 1115;
 }  // namespace message
 
 }  // namespace tv

@@ -110,11 +110,11 @@ Landing SavedRows::move(RowMove move) {
   if (move == RowMove::Next && place_ == Place::Damaged)
     throw QEException(QE_E_INVALID_XML_FORMAT, message::invalidXml);
   const Place next = move == RowMove::First ? Place::FirstRow : Place::Further;
-  if (move == RowMove::First) startOver();
+  if (move == RowMove::First) readSavedData([&] { startOver(); });
   place_ = Place::Damaged;
   bool hasRow = false;
   try {
-    hasRow = readRow();
+    hasRow = readSavedData([&] { return readRow(); });
   } catch (...) {
     clearFrom(0);
     throw;

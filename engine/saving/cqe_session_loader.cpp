@@ -3,6 +3,7 @@
 #include "archive/saved_data.h"
 #include "core/collection.h"
 #include "core/messages.h"
+#include "core/running_call.h"
 #include "session/cqe_session.h"
 
 namespace tv {
@@ -16,6 +17,8 @@ HRESULT CQESession::CreateSessionLoader(IQESessionLoader** loader) {
 HRESULT CQESessionLoader::Load(QESaveFormatEnum format) {
   if (state_) return report(QE_E_BUSY, message::loadInProgress);
   const HRESULT result = method([&] {
+    RunningCall::refuseWithin(this);
+    const RunningCall loading(this);
     LoadedArchive archive(format, {.fileName = fileName_, .stream = stream_.get()});
     state_.emplace(static_cast<CQESession&>(*session().get()));
     readSavedData([&] { state_->read(archive.reader()); });
@@ -26,8 +29,10 @@ HRESULT CQESessionLoader::Load(QESaveFormatEnum format) {
 }
 
 HRESULT CQESessionLoader::LoadFinished() {
-  state_.reset();
-  return S_OK;
+  return method([&] {
+    RunningCall::refuseWithin(this);
+    state_.reset();
+  });
 }
 
 HRESULT CQESessionLoader::GetObjectForSaveID(std::int32_t saveId, IUnknown** object) {

@@ -2,6 +2,7 @@
 
 #include "archive/saved_data.h"
 #include "core/messages.h"
+#include "core/running_call.h"
 #include "core/variants.h"
 #include "session/cqe_session.h"
 
@@ -35,19 +36,25 @@ HRESULT CQESession::CreateSessionSaver(IQESessionSaver** saver) {
 HRESULT CQESessionSaver::Save(VARIANT objects, QESaveFormatEnum format, QESaveOptionEnum options) {
   if (state_) return report(QE_E_SAVE_IN_PROGRESS, message::saveInProgress);
   return method([&] {
+    RunningCall::refuseWithin(this);
+    const RunningCall saving(this);
     auto& session = static_cast<CQESession&>(*this->session().get());
     saveArchive(format, {.fileName = fileName_, .stream = stream_.get()}, session.temporaryPath(),
                 [&](RecordWriter& writer) {
                   state_.emplace(session, (options & QESave_CompleteTableInfo) != 0);
-                  addObjects(*state_, objects);
-                  state_->write(writer);
+                  explainFailure(message::objectNotPersistable, {E_UNEXPECTED, E_INVALIDARG, DISP_E_OVERFLOW}, [&] {
+                    addObjects(*state_, objects);
+                    state_->write(writer);
+                  });
                 });
   });
 }
 
 HRESULT CQESessionSaver::SaveFinished() {
-  state_.reset();
-  return S_OK;
+  return method([&] {
+    RunningCall::refuseWithin(this);
+    state_.reset();
+  });
 }
 
 HRESULT CQESessionSaver::GetSaveIDForObject(IUnknown* object, std::int32_t* saveId) {

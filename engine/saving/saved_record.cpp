@@ -31,7 +31,13 @@ void SavedRecord::value(ValueName name, std::vector<std::uint8_t>& bytes) {
 }
 
 void SavedRecord::value(ValueName name, Variant& value) {
-  if (writer_) return writer_->writeVariant(name, value, saving_);
+  if (writer_) {
+    // Binary files know no integers of this size. The decimals hold the same.
+    Variant decimal;
+    const bool isLarge = value.vt == VT_I8 || value.vt == VT_UI8;
+    if (isLarge) ThrowIfFailed(VariantChangeType(&decimal, &value, 0, VT_DECIMAL));
+    return writer_->writeVariant(name, isLarge ? decimal : value, saving_);
+  }
   if (reader_) value = reader_->readVariant(name, loading_);
   const auto field = query<IQEField>(VariantGetInterface(value));
   if (!reader_ && field) saveReference(name, field.get());

@@ -5,18 +5,21 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 #include <string>
 
 // A host's stream over a text, which may be slow or full.
 class ByteStream final : public tv::ComObject<IStream> {
  public:
   HRESULT Read(void* buffer, std::uint32_t count, std::uint32_t* read) override {
+    if (onCall) onCall();
     *read = static_cast<std::uint32_t>(std::min<std::size_t>({count, bytesPerCall, bytes.size() - position}));
     std::memcpy(buffer, bytes.data() + position, *read);
     position += *read;
     return S_OK;
   }
   HRESULT Write(const void* buffer, std::uint32_t count, std::uint32_t* written) override {
+    if (onCall) onCall();
     *written = 0;
     if (bytes.size() + count > capacity) return E_OUTOFMEMORY;
     *written = static_cast<std::uint32_t>(std::min<std::size_t>(count, bytesPerCall));
@@ -44,4 +47,5 @@ class ByteStream final : public tv::ComObject<IStream> {
   std::size_t bytesPerCall = SIZE_MAX;
   std::size_t capacity = SIZE_MAX;
   bool canSeek = true;
+  std::function<void()> onCall;  // of each read and write
 };

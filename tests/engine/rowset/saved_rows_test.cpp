@@ -3,6 +3,7 @@
 
 #include <fstream>
 
+#include "core/messages.h"
 #include "engine/archive/byte_stream.h"
 #include "engine/rowset/rowset_fixture.h"
 #include "temporary_directory.h"
@@ -251,14 +252,21 @@ TEST_F(SavedRowsTest, DamagedDataIsAnErrorWhereItIsMet) {
     rowset->MoveFirst();
     ASSERT_EQ(save(rowset, place, format), S_OK);
     const std::string whole = stream->bytes;
+    const auto failure = [] {
+      ComPtr<IErrorInfo> error;
+      EXPECT_EQ(GetErrorInfo(0, error.put()), S_OK) << "it has a text";
+      return -1;
+    };
     const auto readRows = [&](const std::string& bytes) {  // -1 for one that fails
       stream->bytes = bytes;
       stream->position = 0;
       ComPtr<IQERowset> loaded;
-      if (FAILED(load(place, loaded, format))) return -1;
+      SetErrorInfo(0, nullptr);
+      if (FAILED(load(place, loaded, format))) return failure();
       int rows = 0;
       for (; !ask(loaded.get(), &IQERowset::get_EOF, VARIANT_TRUE); ++rows)
         if (FAILED(loaded->MoveNext())) {
+          failure();
           EXPECT_TRUE(FAILED(loaded->MoveNext()));
           return -1;
         }
@@ -302,6 +310,10 @@ TEST_F(SavedRowsTest, SaysWhatIsMissing) {
   EXPECT_EQ(load(Variant(), loaded), QE_E_NO_SOURCE);
   EXPECT_EQ(load(fileName("none"), loaded), QE_E_FILE_CREATE);
   EXPECT_EQ(session->LoadRowset({}, {}, nullptr), E_POINTER);
+  const auto full = make<ByteStream>();
+  full->capacity = 0;
+  EXPECT_EQ(save(rowset, Variant(static_cast<IUnknown*>(full.get()))), E_OUTOFMEMORY);
+  EXPECT_EQ(errorText(), loadMessage(message::streamNotWritten));
 
   ASSERT_EQ(save(rowset, fileName(), {}, 0, QEEncapsulateRowset_IncludeData), S_OK);
   EXPECT_EQ(load(fileName(), loaded), E_FAIL);

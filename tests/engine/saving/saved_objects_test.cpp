@@ -257,6 +257,18 @@ TEST_F(SavedObjects, ComeBackWithAllMembers) {
   }
 }
 
+TEST_F(SavedObjects, MayHoldIntegersOfAnySize) {
+  VARIANT large = {};
+  large.vt = VT_UI8;
+  large.ullVal = UINT64_MAX;
+  parameter->put_MinimumValue(large);
+  for (const auto savedFormat : {QESaveFormat_Tslv, QESaveFormat_Xml}) {
+    format = savedFormat;
+    const auto loadedParameter = reloaded<IQEParameter>(parameter);
+    EXPECT_EQ(VariantToString(ask(loadedParameter.get(), &IQEParameter::get_MinimumValue)), u"18446744073709551615");
+  }
+}
+
 TEST_F(SavedObjects, MayHaveCriteriaAsDeepAsQueriesTakeThem) {
   constexpr int levels = mostTreeLevels - 1;
   ComPtr<IQERangeInfoNode> node = criteria();

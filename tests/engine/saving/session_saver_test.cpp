@@ -3,6 +3,7 @@
 #include <random>
 
 #include "core/messages.h"
+#include "engine/archive/byte_stream.h"
 #include "engine/saving/saving_fixture.h"
 #include "session/tables/cqe_summary_field.h"
 
@@ -225,7 +226,7 @@ TEST_F(SessionSaver, RefusesWhatItCantSave) {
   std::ofstream(directory.path() / "saved") << "former content";
   for (const Case& each : cases) {
     EXPECT_EQ(saver->Save(each.objects, QESaveFormat_Tslv, QESave_Default), each.result);
-    EXPECT_TRUE(each.result != QE_E_CANNOT_PERSIST || errorText() == loadMessage(message::objectNotPersistable));
+    EXPECT_EQ(errorText(), loadMessage(message::objectNotPersistable));
     EXPECT_EQ(savedBytes(), "former content");
     EXPECT_EQ(saver->Save(each.objects, QESaveFormat_Tslv, QESave_Default), QE_E_SAVE_IN_PROGRESS);
     EXPECT_EQ(errorText(), loadMessage(message::saveInProgress));
@@ -234,6 +235,32 @@ TEST_F(SessionSaver, RefusesWhatItCantSave) {
   saver->put_Stream(nullptr);
   EXPECT_EQ(saver->Save(Variant(connection.get()), QESaveFormat_Tslv, QESave_Default), QE_E_NO_DESTINATION);
   EXPECT_EQ(saver->Save(Variant(connection.get()), QESaveFormat_Tslv, QESave_Default), QE_E_NO_DESTINATION);
+}
+
+// A host's stream runs code of the host in the midst of it all.
+TEST_F(SessionSaver, EndsNothingThatIsGoingOn) {
+  const auto stream = make<ByteStream>();
+  saver->put_Stream(stream.get());
+  for (const auto savedFormat : {QESaveFormat_Tslv, QESaveFormat_Xml}) {
+    format = savedFormat;
+    stream->bytes.clear();
+    stream->position = 0;
+    stream->onCall = [&] {
+      EXPECT_EQ(saver->SaveFinished(), QE_E_BUSY);
+      EXPECT_EQ(errorText(), loadMessage(message::objectIsBusy));
+    };
+    EXPECT_EQ(save(table(u"Orders"), QESave_CompleteTableInfo), S_OK);
+    EXPECT_GT(idOf(table(u"Orders").get()), 0);
+
+    enterNewSession();
+    loader->put_Stream(stream.get());
+    stream->onCall = [&] {
+      EXPECT_EQ(loader->LoadFinished(), QE_E_BUSY);
+      EXPECT_EQ(loader->Load(format), QE_E_BUSY);
+    };
+    EXPECT_EQ(load(), S_OK);
+    EXPECT_TRUE(loaded<IQETable>(table(u"Orders")));
+  }
 }
 
 // Anyone may call these with any number.
