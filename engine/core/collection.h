@@ -103,7 +103,7 @@ class QEObjectCollection : public EngineTreeObject<ICollection, More...> {
   IItem* item(std::size_t position) const { return static_cast<IItem*>(items_.at(position)); }
 
   void addObject(IItem* item) { addObject(item, getItemName(item)); }
-  void addObject(IItem* item, std::u16string name) { items_.add(item, std::move(name)); }  // whose name is known
+  void addObject(IItem* item, std::u16string_view name) { items_.add(item, name); }  // whose name is known
 
   HRESULT removeObject(IItem* item) {
     const auto position = items_.findObject(item);

@@ -34,7 +34,7 @@ class ObjectList {
   std::size_t size() const { return entries_.size(); }
   IUnknown* at(std::size_t position) const { return entries_[position].item; }
 
-  void add(IUnknown* item, std::u16string name);
+  void add(IUnknown* item, std::u16string_view name);
   std::optional<std::size_t> findName(std::u16string_view name) const;
   std::optional<std::size_t> findObject(IUnknown* object) const;
   void removeAt(std::size_t position);
@@ -45,7 +45,7 @@ class ObjectList {
     IUnknown* item;
     IUnknown* identity;
     QEConnectedObject* child;  // of the owner; null for an item that the list references
-    std::u16string name;       // with which it joined: it may change later
+    std::size_t nameEnd;       // in names_, where it follows that of the item before
   };
   struct Place {
     IUnknown* identity;
@@ -53,6 +53,7 @@ class ObjectList {
   };
   using Places = std::unordered_map<std::u16string, Place>;
 
+  std::u16string_view nameAt(std::size_t position) const;
   void learnNames() const;
   std::size_t positionOf(const Place& place) const;
   void letGo(const Entry& entry);
@@ -60,6 +61,7 @@ class ObjectList {
   QEConnectedObject* const owner_;
   const bool keepsNamesakes_;
   std::vector<Entry> entries_;
+  std::u16string names_;  // with which the items joined: theirs may change later
 
   // Most lists are never asked for a name: these know the names of the first items, up to all when one is looked for.
   mutable std::atomic<std::size_t> learnt_{0};

@@ -57,11 +57,6 @@ void QEConnectedObject::keepParent(QEConnectedObject& parent) {
   parent.removeChild(this);
 }
 
-std::weak_ptr<void> QEConnectedObject::lifetime() {
-  if (!lifetime_) lifetime_ = std::make_shared<char>();
-  return lifetime_;
-}
-
 void QEConnectedObject::unlink(QEConnectedObject* child) {
   (child->previousSibling_ ? child->previousSibling_->nextSibling_ : firstChild_) = child->nextSibling_;
   (child->nextSibling_ ? child->nextSibling_->previousSibling_ : lastChild_) = child->previousSibling_;
@@ -87,10 +82,9 @@ void QEConnectedObject::cleanUpTree() {
 }
 
 void QEConnectedObject::deleteTree() {
-  // References taken and dropped while destructors run must not free anything again.
-  treeReferences_ += 1 << 30;
+  // References taken and dropped while destructors run must not free anything again. No other thread has any.
+  treeReferences_.store(1 << 30, std::memory_order_relaxed);
   isBeingDeleted_ = true;
-  lifetime_.reset();
   while (QEConnectedObject* child = firstChild_) {
     unlink(child);
     child->parentObject_ = nullptr;

@@ -4,7 +4,6 @@
 
 #include <atomic>
 #include <cstdint>
-#include <memory>
 #include <utility>
 
 namespace tv {
@@ -37,8 +36,6 @@ class QEConnectedObject {
 
   QEConnectedObject* parent() const { return parentObject_; }
   virtual IUnknown* identity() = 0;
-  // Expires with this object, for pointers to it that keep nothing.
-  std::weak_ptr<void> lifetime();
   // From then on children leave by themselves.
   bool isBeingDeleted() const { return isBeingDeleted_; }
 
@@ -79,8 +76,7 @@ class QEConnectedObject {
   QEConnectedObject* parentObject_ = nullptr;
   bool disconnectedFromParent_ = false;  // then this object holds a reference on its former parent
   bool isBeingDeleted_ = false;
-  bool hasCleanUp_ = false;         // or something below has
-  std::shared_ptr<void> lifetime_;  // made when first asked for
+  bool hasCleanUp_ = false;  // or something below has
   std::uint32_t attachCount_ = 0;
   std::atomic<std::uint32_t> treeReferences_{1};  // its maker's
 

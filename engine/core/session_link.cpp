@@ -29,9 +29,6 @@ void SessionContext::forget() {
   anchor_->session = nullptr;
 }
 
-SessionRef::SessionRef(SessionContext* session)
-    : session_(session), reference_(session ? session->sessionInterface() : nullptr) {}
-
 SessionLink SessionLink::counted(SessionContext* session) {
   SessionLink link;
   link.counted_ = SessionRef(session);

@@ -22,6 +22,8 @@ struct SessionAnchor {
 // What every object needs of its session.
 class SessionContext {
  public:
+  virtual std::uint32_t AddRef() = 0;
+  virtual std::uint32_t Release() = 0;
   virtual IQESession* sessionInterface() = 0;
 
   // Driver threads report errors, too, and do so in the session's language.
@@ -47,18 +49,7 @@ class SessionContext {
 };
 
 // A session held for the time of a scope; null when there is none.
-class SessionRef {
- public:
-  SessionRef() = default;
-  explicit SessionRef(SessionContext* session);
-  SessionContext* operator->() const { return session_; }
-  SessionContext* get() const { return session_; }
-  explicit operator bool() const { return session_ != nullptr; }
-
- private:
-  SessionContext* session_ = nullptr;
-  ComPtr<IUnknown> reference_;
-};
+using SessionRef = ComPtr<SessionContext>;
 
 // An object's tie to its session. A counted link keeps the session alive; a weak one, of objects
 // that the session itself keeps, ends with it.

@@ -39,16 +39,17 @@ void CQETable::keep(SavedRecord& record) {
     record.include(savedItems<CQEParameter>(parameters_.collection()));
     record.include(savedItems<CQEIndex>(indexes_.collection()));
   }
-  const auto keepMembers = [&](const ListKind& kind, auto& members, auto newDescription) {
-    using Member = std::remove_cvref_t<decltype(members)>::Class;
+  const auto keepMembers = [&](const ListKind& kind, auto& members) {
+    using Members = std::remove_cvref_t<decltype(members)>;
+    using Member = Members::Class;
     record.contents(
         kind, record.isPreparing() ? std::vector<Persistent*>() : savedItems<Member>(members.collection()),
-        [&] { return make<Member>(sessionLink(), *this, newDescription); },
+        [&] { return make<Member>(sessionLink(), *this, typename Members::Description()); },
         [&](const ComPtr<Member>& member) { members.add(member); });
   };
-  keepMembers({tag::fields, tag::databaseField}, fields_, FieldDescription());
-  keepMembers({tag::parameters, tag::parameter}, parameters_, ParameterDescription());
-  keepMembers({tag::indexes, tag::index}, indexes_, IndexDescription());
+  keepMembers({tag::fields, tag::databaseField}, fields_);
+  keepMembers({tag::parameters, tag::parameter}, parameters_);
+  keepMembers({tag::indexes, tag::index}, indexes_);
 
   record.value(u"CommandText", rowsetCommandText_);
   if (record.since(2305)) record.value(u"ExternalIndexes", table_.externalIndexes);

@@ -38,6 +38,7 @@ class CQESession : public SessionContext, public EngineObject<IQESession, Persis
   CQESession();
   ~CQESession() override;
 
+  std::uint32_t AddRef() override { return EngineObject::AddRef(); }
   std::uint32_t Release() override;
 
   HRESULT get_LanguageCode(BSTR* code) override { return getter(code, getLanguageCode()); }

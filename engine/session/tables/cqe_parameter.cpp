@@ -1,10 +1,12 @@
 #include "session/tables/cqe_parameter.h"
 
+#include "session/tables/cqe_table.h"
+
 namespace tv {
 
 CQEParameter::CQEParameter(SessionLink session, ParameterDescription parameter, IQETable* table)
     : DescribedField(std::move(session), std::move(parameter)), table_(table) {
-  if (auto* const node = engineObjectPointer<QEConnectedObject>(table)) tableLifetime_ = node->lifetime();
+  if (auto* const known = engineObjectPointer<CQETable>(table)) tableLifetime_ = known->lifetime();
 }
 
 HRESULT CQEParameter::Update(IQEParameter* parameter, VARIANT_BOOL* isChanged) {

@@ -40,6 +40,11 @@ CQETable::~CQETable() {
   if (connection_) connection_->removeTable(this);
 }
 
+std::weak_ptr<void> CQETable::lifetime() {
+  if (!lifetime_) lifetime_ = std::make_shared<char>();
+  return lifetime_;
+}
+
 void CQETable::join(TableConnection& connection) {
   connection_ = &connection;
   connection.addTable(this);

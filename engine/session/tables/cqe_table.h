@@ -2,6 +2,7 @@
 
 #include <tvqe/tables.h>
 
+#include <memory>
 #include <string>
 
 #include "core/cqe_properties.h"
@@ -109,6 +110,9 @@ class CQETable final : public EngineTreeObject<IQETable, Persistent> {
   }
   HRESULT get_RowsetWithBindingInfo(VARIANT bindings, VARIANT parameterValues, IQERowset** rowset) override;
 
+  // Expires with this object, for pointers to it that keep nothing.
+  std::weak_ptr<void> lifetime();
+
   // Made by hand and not looked for in the source yet.
   void setOffline() { isOffline_ = true; }
   void setConnection(TableConnection& connection);
@@ -168,6 +172,7 @@ class CQETable final : public EngineTreeObject<IQETable, Persistent> {
   TableFields fields_{*this};
   TableParameters parameters_{*this};
   TableIndexes indexes_{*this};
+  std::shared_ptr<void> lifetime_;  // made when first asked for
 };
 
 // Throws QEException for a table that isn't the engine's.
