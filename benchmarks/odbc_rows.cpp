@@ -73,6 +73,8 @@ struct Odbc {
 
 void makeDatabase() {
   static const bool isMade = [] {
+    // As in most hosts, there is another thread: the C library locks nothing in a program with one only.
+    std::jthread([] {}).join();
     const std::string count = std::to_string(rowCount), longCount = std::to_string(longRowCount);
     if (!server().empty()) {
       Odbc().execute("DROP TABLE IF EXISTS t, long");
@@ -165,11 +167,9 @@ struct HostConnection {
   }
 };
 
-// As in most hosts, there is another thread: the C library locks nothing in a program with one only.
 void throughRowset(benchmark::State& state, const char16_t* command, int expectedRows, std::int32_t recordsAhead = 0,
                    std::chrono::nanoseconds workPerRow = {}) {
   makeDatabase();
-  std::jthread([] {}).join();
   for (auto _ : state) {
     const HostConnection host(recordsAhead);
     ComPtr<IQERowset> rowset;
