@@ -121,6 +121,19 @@ std::u16string literalFor(const ParameterLiteral& parameter, const ParameterRefe
 
 // ---- The values that are there ----
 
+// Whether they are dates, all without a time.
+bool areDays(const VARIANT& value) {
+  if (VariantIsList(value)) {
+    const SafeArrayElements elements(VariantGetArray(value));
+    for (const VARIANT& element : elements)
+      if (!areDays(element)) return false;
+    return elements.size() > 0;
+  }
+  if (VariantGetType(value) != VT_DATE) return false;
+  const DbDateTime moment = VariantDateToDbDate(VariantGetDate(value));
+  return moment.date != noDbDate && moment.time <= 0 && moment.nanoseconds == 0;
+}
+
 class ParameterValues {
  public:
   ParameterValues(const VARIANT& values, const SessionRef& session) : session_(session) {
@@ -151,7 +164,8 @@ class ParameterValues {
         type == VT_DATE && !VariantIsList(value) && VariantDateToDbDate(VariantGetDate(value)).date == noDbDate;
     plain_.push_back({.value = Variant(value),
                       .type = isTime ? QETimeValue : VarTypeToValueType(type),
-                      .isList = VariantIsList(value)});
+                      .isList = VariantIsList(value),
+                      .isDay = areDays(value)});
   }
 
   void addNamed(IQEParameterValue& named) {

@@ -99,7 +99,7 @@ std::optional<std::u16string> LiteralWriter::askDriver(const Owned<DbValue>& val
   const auto dbDll = connection_.dbDll();
   std::u16string text;
   if (!dbDll ||
-      dbDll->DbConvertValueToString(connection_.logonHandle(), *value, literal.type,
+      dbDll->DbConvertValueToString(connection_.logonHandle(), *value, literal.isDay ? QEDateValue : literal.type,
                                     static_cast<std::uint32_t>(literal.attributes), quoteTexts, text) != DbErr_NoError)
     return std::nullopt;
   return text;

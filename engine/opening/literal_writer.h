@@ -14,6 +14,7 @@ struct ParameterLiteral {
   std::int32_t attributes = 0;
   bool isNullable = true;
   bool isList = false;
+  bool isDay = false;  // of a date-time's type only since a VARIANT has no other; sources may tell them apart
 
   bool isText() const { return !isList && VariantGetType(value) == VT_BSTR; }
 };

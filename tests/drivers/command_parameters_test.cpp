@@ -71,6 +71,7 @@ TEST_F(CommandParameters, OfEveryTypeFindTheirRow) {
   }
   const std::u16string bytes = isPostgres() ? u"'\\x{?p}'" : u"X'{?p}'";
   EXPECT_EQ(find(u"SELECT id FROM typed WHERE o = " + bytes, row.back()), "1");
+  EXPECT_EQ(find(u"SELECT id FROM typed WHERE d = {?p}", row[6]), "1");
   EXPECT_EQ(find(u"SELECT id FROM typed WHERE h = {?p}", row[7]), "1");
   EXPECT_EQ(find(u"SELECT id FROM typed WHERE w = {?p}", row[8]), "1");
 }
