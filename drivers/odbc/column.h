@@ -22,7 +22,7 @@ class Column {
   Column(Statement& statement, SQLUSMALLINT ordinal, std::uint32_t wantedType, std::size_t offset = 0);
 
   const std::u16string& name() const { return name_; }
-  SQLSMALLINT sourceType() const { return type_.type; }
+  const SourceType& type() const { return type_; }
   Owned<DbFieldInfo> describe() const;
   // For an expression of which the source told nothing, when its values have told it.
   void setType(SQLSMALLINT type);

@@ -86,29 +86,36 @@ std::optional<Owned<DbTableInfo>> Connection::fetchTableInfo(std::u16string_view
 
 std::vector<Owned<DbFieldInfo>> Connection::fetchTableFields(const DbTableInfo& table,
                                                              std::span<DbParameterInfo* const>, DbValue* const*) {
+  if (source_->hasLooseTypes()) return fieldsOfLooseTypes(table);
   auto fields = catalogue_->fields(table);
-  if (fields.empty()) return describeResult(table);
-  if (source_->hasLooseTypes()) addGeneratedFields(table, fields);
-  return fields;
+  return fields.empty() ? describeResult(table) : std::move(fields);
 }
 
-// SQLite's driver doesn't list columns that are computed from others.
-void Connection::addGeneratedFields(const DbTableInfo& table, std::vector<Owned<DbFieldInfo>>& fields) {
+// SQLite's driver looks through the whole list of tables for the columns of one, and leaves out computed ones. Results
+// have them all, but of a name with a point only what stands behind it, and a length for texts without one.
+std::vector<Owned<DbFieldInfo>> Connection::fieldsOfLooseTypes(const DbTableInfo& table) {
   const auto lock = source_->lock();
-  const std::shared_ptr<Statement> statement = startStatement();
-  statement->prepare(u"SELECT * FROM " + quoteTable(dialect_, table));
-  statement->describe();
-  // Of a name with a point, results have only what stands behind it.
-  std::vector<Owned<DbFieldInfo>> columns = Rowset(statement, {}).fetchRowsetFields();
-  if (columns.size() <= fields.size()) return;
-  std::size_t position = 0;
-  for (auto& field : columns) {
-    const bool isListed = std::ranges::any_of(fields, [&](const Owned<DbFieldInfo>& listed) {
-      return equalNoCase(textOf(listed->name), textOf(field->name));
-    });
-    if (!isListed) fields.insert(fields.begin() + std::min(position, fields.size()), std::move(field));
-    ++position;
+  const std::u16string name = quoteTable(dialect_, table);
+  std::vector<Owned<DbFieldInfo>> fields;
+  const std::shared_ptr<Statement> result = startStatement();
+  result->prepare(u"SELECT * FROM " + name);
+  result->describe();
+  const std::vector<Column> columns = columnsOf(*result, {});
+
+  Statement list(source_);
+  list.prepare(u"PRAGMA table_xinfo(" + name + u")");
+  list.execute();
+  while (fields.size() < columns.size() && list.fetch()) {
+    const std::u16string fieldName = list.text(2).value_or(u"");
+    const bool hasLength = list.text(3).value_or(u"").find(u'(') != std::u16string::npos;
+    if (list.number(7) == 1) continue;  // hidden
+    SourceType type = columns[fields.size()].type();
+    if (!hasLength) type.size = 0;
+    Owned<DbFieldInfo>& field = fields.emplace_back();
+    setText(field->name, fieldName);
+    describeType(*field, type);
   }
+  return fields;
 }
 
 // Many sources list no columns for what a procedure gives, but know them of a prepared call.
@@ -235,8 +242,8 @@ void Connection::executeForDateTexts(Statement& statement, const std::u16string&
   for (const Column& column : columns) {
     const std::u16string_view comma = names.empty() ? u"" : u", ";
     const std::u16string name = u"c" + toText(static_cast<std::int64_t>(&column - columns.data()));
-    const bool isDate = column.sourceType() == SQL_TYPE_DATE;
-    const bool isTimestamp = column.sourceType() == SQL_TYPE_TIMESTAMP;
+    const bool isDate = column.type().type == SQL_TYPE_DATE;
+    const bool isTimestamp = column.type().type == SQL_TYPE_TIMESTAMP;
     hasDates |= isDate || isTimestamp;
     names.append(comma).append(name);
     values.append(comma) += isDate        ? u"CAST(" + name + u" AS VARCHAR)"

@@ -60,7 +60,7 @@ class Connection final : public DriverConnection {
   void runPlainCall(std::shared_ptr<Statement>& statement, const DriverQuery& query, const DriverError& failure);
   void takeOutputRow(std::shared_ptr<Statement>& statement, const DriverQuery& query);
   std::vector<Owned<DbFieldInfo>> describeResult(const DbTableInfo& procedure);
-  void addGeneratedFields(const DbTableInfo& table, std::vector<Owned<DbFieldInfo>>& fields);
+  std::vector<Owned<DbFieldInfo>> fieldsOfLooseTypes(const DbTableInfo& table);
 
   std::shared_ptr<Source> source_;
   std::optional<Catalogue> catalogue_;

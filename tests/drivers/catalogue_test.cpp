@@ -90,12 +90,14 @@ TEST_F(DriverCatalogue, DescribesFields) {
 }
 
 TEST_F(DriverCatalogue, DescribesGeneratedFields) {
-  makeTable(u"prices", u"price INT, taxed INT GENERATED ALWAYS AS (price * 2) STORED, note VARCHAR(10)");
+  makeTable(u"prices",
+            u"price INT, taxed INT GENERATED ALWAYS AS (price * 2) STORED, " + quoted(u"a.note") + u" VARCHAR(10)");
   std::vector<Owned<DbFieldInfo>> fields;
   expectNoError(driver_->DbFetchTableFields(connection_, *table(u"prices"), 0, nullptr, nullptr, fields, &error_));
   ASSERT_EQ(fields.size(), 3u);
   EXPECT_EQ(textOf(fields[1]->name), u"taxed");
   EXPECT_EQ(fields[1]->valueType, fields[0]->valueType);
+  EXPECT_EQ(textOf(fields[2]->name), u"a.note");
 }
 
 TEST_F(DriverCatalogue, ListsFieldsWithPointsInTheirNames) {
