@@ -2,6 +2,7 @@
 
 #include <tvplatform/enumerator.h>
 
+#include <concepts>
 #include <cstdint>
 #include <vector>
 
@@ -102,8 +103,12 @@ class QEObjectCollection : public EngineTreeObject<ICollection, More...> {
   std::size_t size() const { return items_.size(); }
   IItem* item(std::size_t position) const { return static_cast<IItem*>(items_.at(position)); }
 
-  void addObject(IItem* item) { addObject(item, getItemName(item)); }
-  void addObject(IItem* item, std::u16string_view name) { items_.add(item, name); }  // whose name is known
+  void addObject(IItem* item) { items_.add(item, getItemName(item)); }
+  // An object of the engine with a known name: nothing has to be asked of it.
+  template <std::derived_from<QEConnectedObject> Object>
+  void addObject(Object* item, std::u16string_view name) {
+    items_.add(static_cast<IItem*>(item), name, item);
+  }
 
   HRESULT removeObject(IItem* item) {
     const auto position = items_.findObject(item);

@@ -13,8 +13,9 @@ namespace tv {
 
 std::u16string ObjectList::normalizedName(std::u16string_view name) { return toLower(trim(name)); }
 
-void ObjectList::add(IUnknown* item, std::u16string_view name) {
-  QEConnectedObject* const child = owner_ ? engineObjectPointer<QEConnectedObject>(item) : nullptr;
+void ObjectList::add(IUnknown* item, std::u16string_view name, QEConnectedObject* node) {
+  if (!node && owner_) node = engineObjectPointer<QEConnectedObject>(item);
+  QEConnectedObject* const child = owner_ ? node : nullptr;
   names_ += trim(name);
   entries_.push_back({item, child ? child->identity() : query<IUnknown>(item).get(), child, names_.size()});
   if (child) owner_->addChild(child);

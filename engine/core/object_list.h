@@ -34,7 +34,8 @@ class ObjectList {
   std::size_t size() const { return entries_.size(); }
   IUnknown* at(std::size_t position) const { return entries_[position].item; }
 
-  void add(IUnknown* item, std::u16string_view name);
+  // The node is the item's own in an object tree, where the caller knows it.
+  void add(IUnknown* item, std::u16string_view name, QEConnectedObject* node = nullptr);
   std::optional<std::size_t> findName(std::u16string_view name) const;
   std::optional<std::size_t> findObject(IUnknown* object) const;
   void removeAt(std::size_t position);

@@ -10,7 +10,7 @@ namespace tv {
 // A column of a table. The table is its parent in the object tree.
 class CQEDatabaseField final : public DescribedField<EngineTreeObject<IQEDatabaseField, Persistent>, FieldDescription> {
  public:
-  CQEDatabaseField(SessionLink session, IQETable& table, FieldDescription field)
+  CQEDatabaseField(SessionLink session, IQETable& table, FieldDescription&& field)
       : DescribedField(std::move(session), std::move(field)), table_(table) {}
 
   HRESULT get_IsConstant(VARIANT_BOOL* isConstant) override;

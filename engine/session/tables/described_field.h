@@ -26,7 +26,7 @@ class DescribedField : public Base {
   const Description& description() const { return description_; }
 
  protected:
-  DescribedField(SessionLink session, Description description)
+  DescribedField(SessionLink session, Description&& description)
       : Base(std::move(session)), description_(std::move(description)) {}
 
   // A member of a table is known by the table's alias, too.

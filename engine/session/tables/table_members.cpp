@@ -41,7 +41,7 @@ auto TableMembers<Member, Collection, IItem, Record>::make(const std::vector<Des
     -> Items {
   Items members;
   for (const Description& description : descriptions)
-    members.emplace_back(tv::make<Member>(table_.sessionLink(), table_, description));
+    members.emplace_back(tv::make<Member>(table_.sessionLink(), table_, Description(description)));
   return members;
 }
 
