@@ -1,8 +1,7 @@
 #include "odbc/row_block.h"
 
 #include <algorithm>
-#include <istream>
-#include <ostream>
+#include <cstring>
 
 namespace tv::odbc {
 namespace {
@@ -12,13 +11,18 @@ constexpr std::size_t maximumRows = 1000;
 
 constexpr std::uint64_t nullSize = -1;
 
-void write(std::ostream& stream, std::uint64_t number) {
-  stream.write(reinterpret_cast<const char*>(&number), sizeof number);
+void write(std::string& bytes, std::uint64_t number) {
+  bytes.append(reinterpret_cast<const char*>(&number), sizeof number);
 }
 
-std::uint64_t readNumber(std::istream& stream) {
+std::string_view take(std::string_view& bytes, std::size_t size) {
+  const std::string_view taken = bytes.substr(0, size);
+  bytes.remove_prefix(size);
+  return taken;
+}
+std::uint64_t takeNumber(std::string_view& bytes) {
   std::uint64_t number = 0;
-  stream.read(reinterpret_cast<char*>(&number), sizeof number);
+  std::memcpy(&number, take(bytes, sizeof number).data(), sizeof number);
   return number;
 }
 
@@ -47,35 +51,36 @@ const std::string& RowBlock::addLongValue(std::int64_t number, std::size_t colum
   return longValues_.emplace(std::pair(number, column), std::move(value)).first->second;
 }
 
-void RowBlock::save(std::ostream& stream) const {
-  write(stream, static_cast<std::uint64_t>(first_));
-  write(stream, count_);
+std::string RowBlock::save() const {
+  std::string saved;
+  write(saved, static_cast<std::uint64_t>(first_));
+  write(saved, count_);
   for (std::int64_t number = first_; number < end(); ++number) {
     for (std::size_t i = 0; i < columns_.size(); ++i) {
       const std::byte* values = row(number);
       if (columns_[i].isNull(values)) {
-        write(stream, nullSize);
+        write(saved, nullSize);
         continue;
       }
       const std::string_view bytes = columns_[i].isCut(values) ? *longValue(number, i) : columns_[i].cell(values);
-      write(stream, bytes.size());
-      stream.write(bytes.data(), static_cast<std::streamsize>(bytes.size()));
+      write(saved, bytes.size());
+      saved += bytes;
     }
   }
+  return saved;
 }
 
-void RowBlock::load(std::istream& stream) {
-  restart(static_cast<std::int64_t>(readNumber(stream)));
-  for (std::uint64_t count = readNumber(stream); count > 0; --count) {
+void RowBlock::load(std::string_view saved) {
+  restart(static_cast<std::int64_t>(takeNumber(saved)));
+  for (std::uint64_t count = takeNumber(saved); count > 0; --count) {
     for (std::size_t i = 0; i < columns_.size(); ++i) {
-      const std::uint64_t size = readNumber(stream);
+      const std::uint64_t size = takeNumber(saved);
       if (size == nullSize) {
         columns_[i].write(next(), std::nullopt);
         continue;
       }
-      std::string bytes(size, '\0');
-      stream.read(bytes.data(), static_cast<std::streamsize>(size));
-      if (!columns_[i].write(next(), bytes)) addLongValue(end(), i, std::move(bytes));
+      const std::string_view bytes = take(saved, size);
+      if (!columns_[i].write(next(), bytes)) addLongValue(end(), i, std::string(bytes));
     }
     add();
   }

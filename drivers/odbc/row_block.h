@@ -1,11 +1,11 @@
 #pragma once
 
 #include <cstdint>
-#include <iosfwd>
 #include <map>
 #include <memory>
 #include <span>
 #include <string>
+#include <string_view>
 #include <utility>
 
 #include "odbc/column.h"
@@ -39,8 +39,8 @@ class RowBlock {
   const std::string& addLongValue(std::int64_t number, std::size_t column, std::string value);
 
   // Only the bytes that values have.
-  void save(std::ostream& stream) const;
-  void load(std::istream& stream);
+  std::string save() const;
+  void load(std::string_view saved);
 
  private:
   static constexpr std::size_t mostLongValues = 1024 * 1024;  // in bytes, after which a block is full

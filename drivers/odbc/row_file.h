@@ -1,13 +1,15 @@
 #pragma once
 
-#include <fstream>
+#include <tvplatform/temporary_file.h>
+
+#include <memory>
 #include <vector>
 
 #include "odbc/row_block.h"
 
 namespace tv::odbc {
 
-// Rows that don't stay in memory. The file has no name, and goes with its object.
+// Rows that don't stay in memory.
 class RowFile {
  public:
   RowFile();
@@ -21,11 +23,12 @@ class RowFile {
   struct Place {
     std::int64_t end;  // the number behind the last row
     std::int64_t first;
-    std::streamoff offset;
+    std::uint64_t offset;
+    std::size_t size;
   };
   std::vector<Place>::const_iterator find(std::int64_t number) const;
 
-  std::fstream file_;
+  const std::unique_ptr<TemporaryFile> file_;
   std::vector<Place> blocks_;  // in the order of their rows
 };
 

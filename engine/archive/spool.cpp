@@ -1,53 +1,14 @@
 #include "archive/spool.h"
 
-#include <openssl/evp.h>
 #include <tvplatform/text.h>
 #include <tvqe/results.h>
-#include <unistd.h>
 
 #include <algorithm>
-#include <cerrno>
 
 #include "core/errors.h"
 #include "core/messages.h"
 
 namespace tv {
-namespace {
-
-constexpr std::size_t stepSize = 1 << 20;
-
-// Reads or writes all of the data at its place.
-template <class Call, class Byte>
-bool transferAll(Call call, int file, std::span<Byte> data, std::uint64_t position) {
-  while (!data.empty()) {
-    const ssize_t count = call(file, data.data(), data.size(), static_cast<off_t>(position));
-    if (count < 0 && errno == EINTR) continue;
-    if (count <= 0) return false;
-    data = data.subspan(static_cast<std::size_t>(count));
-    position += static_cast<std::uint64_t>(count);
-  }
-  return true;
-}
-
-}  // namespace
-
-// The key stream can be entered at any block.
-void Spool::crypt(std::uint64_t position, std::span<std::byte> data) const {
-  CipherBlock counter = {};
-  std::ranges::copy(bigEndian(position / counter.size()), counter.begin() + 8);
-  const bool isNew = !cipher_;
-  if (isNew) cipher_.reset(EVP_CIPHER_CTX_new());
-  auto* bytes = reinterpret_cast<unsigned char*>(data.data());
-  unsigned char skipped[sizeof(CipherBlock)] = {};
-  int size = 0;
-  if (!cipher_ ||
-      EVP_EncryptInit_ex(cipher_.get(), isNew ? EVP_aes_128_ctr() : nullptr, nullptr,
-                         isNew ? reinterpret_cast<const unsigned char*>(key_.data()) : nullptr,
-                         reinterpret_cast<const unsigned char*>(counter.data())) != 1 ||
-      EVP_EncryptUpdate(cipher_.get(), skipped, &size, skipped, static_cast<int>(position % counter.size())) != 1 ||
-      EVP_EncryptUpdate(cipher_.get(), bytes, &size, bytes, static_cast<int>(data.size())) != 1)
-    throw QEException(QE_E_ENCRYPTION, message::encryptionFailed);
-}
 
 void Spool::append(Bytes data) {
   const std::size_t size = memory_.size() + data.size();
@@ -58,22 +19,16 @@ void Spool::append(Bytes data) {
 }
 
 void Spool::spill() {
-  const std::u16string name = fromUtf8(directory_.native());
-  if (!file_) {
-    fillRandom(key_);
-    std::filesystem::path path = directory_ / "tvqe";
-    file_ = createUniqueFile(path, 0600);
-    if (!file_) throw QEException(QE_E_FILE_CREATE, message::fileNotCreated, name);
-    unlink(path.c_str());
-  }
-  for (std::size_t done = 0; done < memory_.size(); done += stepSize) {
-    const auto step = std::span(memory_).subspan(done, std::min(stepSize, memory_.size() - done));
-    crypt(spilled_ + done, step);
-    if (!transferAll(pwrite, file_.get(), step, spilled_ + done))
-      throw QEException(QE_E_FILE_WRITE, message::fileNotWritten, name);
-  }
+  if (!file_) file_ = TemporaryFile::create(directory_);
+  if (!file_) throw QEException(QE_E_FILE_CREATE, message::fileNotCreated, fromUtf8(directory_.native()));
+  writeSpilled(spilled_, memory_);
   spilled_ += memory_.size();
   memory_.clear();
+}
+
+void Spool::writeSpilled(std::uint64_t position, std::span<std::byte> data) {
+  if (!file_->write(position, data))
+    throw QEException(QE_E_FILE_WRITE, message::fileNotWritten, fromUtf8(directory_.native()));
 }
 
 void Spool::overwrite(std::uint64_t position, Bytes data) {
@@ -81,9 +36,7 @@ void Spool::overwrite(std::uint64_t position, Bytes data) {
   if (position < spilled_) {
     const auto count = static_cast<std::size_t>(std::min<std::uint64_t>(data.size(), spilled_ - position));
     std::vector<std::byte> step(data.begin(), data.begin() + static_cast<std::ptrdiff_t>(count));
-    crypt(position, step);
-    if (!transferAll(pwrite, file_.get(), std::span(step), position))
-      throw QEException(QE_E_FILE_WRITE, message::fileNotWritten, fromUtf8(directory_.native()));
+    writeSpilled(position, step);
     position += count;
     data = data.subspan(count);
   }
@@ -91,9 +44,8 @@ void Spool::overwrite(std::uint64_t position, Bytes data) {
 }
 
 void Spool::readSpilled(std::uint64_t position, std::span<std::byte> data) const {
-  if (!transferAll(pread, file_.get(), data, position))
+  if (!file_->read(position, data))
     throw QEException(QE_E_FILE_READ, message::fileNotRead, fromUtf8(directory_.native()));
-  crypt(position, data);
 }
 
 Bytes Spool::read(std::uint64_t position, std::size_t count) {
@@ -118,9 +70,10 @@ Bytes Spool::read(std::uint64_t position, std::size_t count) {
 }
 
 void Spool::copyTo(ByteSink& sink) {
+  constexpr std::uint64_t stepSize = 1 << 20;
   std::vector<std::byte> step;
   for (std::uint64_t position = 0; position < spilled_; position += step.size()) {
-    step.resize(static_cast<std::size_t>(std::min<std::uint64_t>(stepSize, spilled_ - position)));
+    step.resize(static_cast<std::size_t>(std::min(stepSize, spilled_ - position)));
     readSpilled(position, step);
     sink.write(step);
   }

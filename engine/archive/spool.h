@@ -1,16 +1,17 @@
 #pragma once
 
-#include <filesystem>
-#include <optional>
+#include <tvplatform/temporary_file.h>
 
-#include "archive/encryption.h"
-#include "archive/endpoints.h"
+#include <filesystem>
+#include <memory>
+#include <vector>
+
+#include "archive/byte_streams.h"
 
 namespace tv {
 
 // Holds bytes for a time: an archive until it is complete, since lengths stand before what they count, or rows that
-// are sorted or looked up. What is too large for memory goes into a file without a name, encrypted with a key that
-// nobody else ever has.
+// are sorted or looked up. What is too large for memory goes into a temporary file.
 class Spool {
  public:
   explicit Spool(std::filesystem::path directory, std::size_t memoryLimit = 64 << 20)
@@ -26,16 +27,14 @@ class Spool {
 
  private:
   void spill();
-  void crypt(std::uint64_t position, std::span<std::byte> data) const;
+  void writeSpilled(std::uint64_t position, std::span<std::byte> data);  // which are lost then
   void readSpilled(std::uint64_t position, std::span<std::byte> data) const;
 
   const std::filesystem::path directory_;
   const std::size_t memoryLimit_;
   std::vector<std::byte> memory_;  // what follows the spilled bytes
   std::uint64_t spilled_ = 0;
-  FileDescriptor file_;
-  CipherBlock key_ = {};
-  mutable CipherContext cipher_;
+  std::unique_ptr<TemporaryFile> file_;
 
   // The spilled bytes that were read last. More are read at once while one part follows the other.
   std::vector<std::byte> window_;

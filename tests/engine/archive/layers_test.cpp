@@ -8,6 +8,7 @@
 
 #include "archive/base64.h"
 #include "archive/compression.h"
+#include "archive/endpoints.h"
 #include "archive/stream_header.h"
 #include "core/errors.h"
 #include "engine/archive/archive_bytes.h"

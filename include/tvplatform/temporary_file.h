@@ -1,0 +1,40 @@
+#pragma once
+
+#include <tvplatform/result.h>
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <span>
+
+struct evp_cipher_ctx_st;
+
+namespace tv {
+
+// Holds what takes too much memory, for a time. The file has no name, goes with its object, and is encrypted with a
+// key that nobody else ever has.
+class TVPLATFORM_API TemporaryFile {
+ public:
+  // Null when there can be none in the directory.
+  static std::unique_ptr<TemporaryFile> create(const std::filesystem::path& directory);
+  ~TemporaryFile();
+  TemporaryFile(const TemporaryFile&) = delete;
+  TemporaryFile& operator=(const TemporaryFile&) = delete;
+
+  // Both are false unless all bytes went their way. Writing encrypts them where they stand.
+  bool write(std::uint64_t position, std::span<std::byte> data);
+  bool read(std::uint64_t position, std::span<std::byte> data);
+
+ private:
+  using Block = std::array<unsigned char, 16>;
+
+  TemporaryFile(int file, evp_cipher_ctx_st* cipher) : file_(file), cipher_(cipher) {}
+  bool crypt(std::uint64_t position, std::span<std::byte> data);
+
+  const int file_;
+  evp_cipher_ctx_st* const cipher_;
+};
+
+}  // namespace tv
