@@ -23,6 +23,11 @@ Persistent* LoadState::find(std::uint32_t id) const {
   return group == byId_.end() ? nullptr : group->second[id % groupSize];
 }
 
+bool LoadState::isReadingPartOfConnection() const {
+  const std::uint16_t kind = current_->recordKind().tag.id;
+  return kind == tag::parameter.id || kind == tag::property.id;
+}
+
 ComPtr<IUnknown> LoadState::objectForId(std::uint32_t id) {
   Persistent* const object = find(id);
   if (!object || object == current_) throw QEException(E_UNEXPECTED);

@@ -22,6 +22,8 @@ class LoadState final : public ObjectsById {
   // Throws for an id that isn't there: without a field, say, a condition would select too much. The object that is
   // being read can't be part of itself.
   ComPtr<IUnknown> objectForId(std::uint32_t id) override;
+  // A value of such an object can't hold a field: the connection would keep itself for ever.
+  bool isReadingPartOfConnection() const;
   const std::vector<Persistent*>& objects() const { return objects_; }
 
  private:

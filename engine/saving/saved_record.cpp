@@ -41,7 +41,7 @@ void SavedRecord::value(ValueName name, Variant& value) {
   if (reader_) value = reader_->readVariant(name, loading_);
   const auto field = query<IQEField>(VariantGetInterface(value));
   if (!reader_ && field) saveReference(name, field.get());
-  if (reader_ && !field && VariantIsInterface(value)) value.clear();
+  if (reader_ && VariantIsInterface(value) && (!field || loading_->isReadingPartOfConnection())) value.clear();
 }
 
 void SavedRecord::value(const PersistTag& tag, Variant& value) {

@@ -381,6 +381,17 @@ TEST_F(SessionSaver, ReadsOldFiles) {
   }
 }
 
+// Else the connection would keep itself.
+TEST_F(SessionSaver, LoadsNoParametersThatHoldFieldsOfTheirTable) {
+  std::string text = oldFile(" schema='2304'", "", "");
+  const std::string nothing = "<Value vt='VT_EMPTY'/>";
+  text.replace(text.find(nothing), nothing.size(), "<Value vt='VT_DISPATCH'>4</Value>");
+  EXPECT_EQ(loadXml(text), S_OK);
+  EXPECT_EQ(serverNames(otherSession), Names{u"old"});
+  loader->LoadFinished();
+  EXPECT_EQ(serverNames(otherSession), Names{});
+}
+
 TEST_F(SessionSaver, SkipsRecordsThatAListShouldntHold) {
   EXPECT_EQ(loadXml("<Session id='1' schema='2306'><Connections/><SummaryFields><SortField id='3'><Field>0</Field>"
                     "<Ascending>true</Ascending></SortField></SummaryFields><Links><TopNInfo id='4'/><Link id='5'>"
