@@ -41,11 +41,11 @@ ComPtr<IQERowset> openTableRows(const QueryNode& node, const VARIANT& bindings) 
     const SessionLink session = own->sessionLink();
     rowset = make<CQERowset>(session,
                              RowsetDescription{.name = ask(node.rowsetTable.get(), &IQETable::get_Name),
-                                               .connection = node.connection,
-                                               .isCaseSensitive = query.caseSensitiveStringData},
+                                               .connection = node.connection},
                              std::make_unique<RowsetRows>(std::move(own), std::move(fields)));
   }
-  rowset->select({query.rangeInfo, ComPtr<IQEParameterValues>(query.parameterInputValues.get())});
+  rowset->select({query.rangeInfo, ComPtr<IQEParameterValues>(query.parameterInputValues.get())},
+                 query.caseSensitiveStringData);
   return rowset;
 }
 

@@ -115,7 +115,7 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   void requireRow() { requiresRow_ = true; }
   bool requiresRow() const { return requiresRow_; }
   // Leaves out rows that the source was never told to leave out. Other conditions take the place of earlier ones.
-  void select(const RowConditions& conditions);
+  void select(const RowConditions& conditions, bool isCaseSensitive);
 
   // What columns need to read and keep their values.
   std::uint64_t currentRow() const { return row_; }  // another number for each row

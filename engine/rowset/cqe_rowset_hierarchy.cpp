@@ -279,7 +279,8 @@ CompiledCriteria CQERowset::compile(IQERangeInfoNode* criteria, IQEParameterValu
   return CompiledCriteria(criteria, resolve, description_.isCaseSensitive);
 }
 
-void CQERowset::select(const RowConditions& conditions) {
+void CQERowset::select(const RowConditions& conditions, bool isCaseSensitive) {
+  description_.isCaseSensitive = isCaseSensitive;
   if (!conditions.criteria && !selection_) return;
   selection_.reset();
   if (conditions.criteria) selection_.emplace(compile(conditions.criteria.get(), conditions.parameterValues.get()));

@@ -425,6 +425,18 @@ TEST_F(QueriedRows, OfARowsetsTableAreTheSameEachTime) {
   }
 }
 
+TEST_F(QueriedRows, OfACommandMindTheLetterCaseWhenAsked) {
+  makeTable(u"letters", u"x VARCHAR(10)");
+  run(u"INSERT INTO letters VALUES ('b'), ('B')");
+  ComPtr<IQERowset> command;
+  connection()->OpenRowset(Variant(u"SELECT x FROM letters"), QEOpenRowset_Default, Variant(), command.put());
+  const auto table = ask(command.get(), &IQERowset::BuildTableForRowset);
+  const auto x = itemsOf<IQEField>(ask(table.get(), &IQETable::get_Fields).get()).at(0);
+  ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(x.get());
+  EXPECT_EQ(where(condition(x, QESelectIfEqual, Variant(u"B"))), (Rows{"B", "b"}));
+  EXPECT_EQ(rowsOfQuery(QEOpenRowset_CaseSensitiveStringData), Rows{"B"});
+}
+
 TEST_F(QueriedRows, OfACommandThatWritesAreKept) {
   if (isSqlite()) return;  // its driver gives none
   makeTable(u"written", u"x INTEGER");
