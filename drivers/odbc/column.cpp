@@ -83,6 +83,7 @@ Column::Column(Statement& statement, SQLUSMALLINT ordinal, std::uint32_t wantedT
 
   const Source& source = statement.source();
   const auto plain = std::ranges::find(bufferTypes, valueType_, &BufferType::valueType);
+  isPadded_ = (type_.type == SQL_CHAR || type_.type == SQL_WCHAR) && !source.hasLooseTypes();
   hasWholeSeconds_ = valueType_ == QETimeValue && !source.hasLooseTypes();
   const bool needsText = source.hasLooseTypes() || (source.inventsDates() && isDateOrTime(valueType_));
   if (plain != std::end(bufferTypes) && !needsText) {
@@ -127,6 +128,13 @@ bool Column::write(std::byte* row, std::optional<std::string_view> value) const 
   const bool fits = !value || value->size() <= longest_;
   if (value && fits) value->copy(reinterpret_cast<char*>(row + offset_ + sizeof length), value->size());
   return fits;
+}
+
+// A source doesn't count the padding when it compares texts, but another one would.
+std::string_view Column::withoutPadding(std::string_view bytes) const {
+  const std::string_view blank(" ", bufferType_ == SQL_C_WCHAR ? sizeof(char16_t) : 1);
+  while (bytes.ends_with(blank)) bytes.remove_suffix(blank.size());
+  return bytes;
 }
 
 std::optional<std::string> Column::readWhole(Statement& statement) const {

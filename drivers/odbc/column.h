@@ -47,7 +47,8 @@ class Column {
   // A value that is neither of them.
   std::string_view cell(const std::byte* row) const {
     const std::size_t size = isVariable_ ? static_cast<std::size_t>(length(row)) : width_;
-    return {reinterpret_cast<const char*>(row + offset_ + sizeof(SQLLEN)), size};
+    const std::string_view bytes(reinterpret_cast<const char*>(row + offset_ + sizeof(SQLLEN)), size);
+    return isPadded_ ? withoutPadding(bytes) : bytes;
   }
   // Writes a value as the source does, and only its length when it doesn't fit: false.
   bool write(std::byte* row, std::optional<std::string_view> value) const;
@@ -68,6 +69,7 @@ class Column {
     std::memcpy(&length, row + offset_, sizeof length);
     return length;
   }
+  std::string_view withoutPadding(std::string_view bytes) const;
   void convert(std::string_view bytes, VARIANT& value) const;
   void convertDate(std::string_view bytes, VARIANT& value) const;
   std::optional<DbDateTime> dateTime(std::string_view bytes) const;
@@ -81,6 +83,7 @@ class Column {
   std::size_t width_;
   std::size_t longest_;  // value that fits, without the terminator
   bool isVariable_;
+  bool isPadded_;  // with blanks, up to a fixed length
   std::size_t offset_;
 };
 

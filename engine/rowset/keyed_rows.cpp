@@ -181,7 +181,7 @@ void KeyedRows::stopFetching() {
   std::vector<Variant>().swap(block_);
   try {
     allRows_->close();
-  } catch (const std::exception&) {
+  } catch (...) {
     // Nobody waits for its rows any more.
   }
 }
@@ -206,7 +206,7 @@ void KeyedRows::addNextKeys(KeyQuestion& question) {
     for (const Variant& value : key) textSize += value.vt == VT_BSTR ? view(value.bstrVal).size() : 0;
     try {
       if (readNextKey(key, parts) && !isKnown(RowKey::of(parts))) question.add(key, parts);
-    } catch (const std::exception&) {
+    } catch (...) {
       // When its turn comes, it is looked up alone.
     }
   }
@@ -237,7 +237,7 @@ bool KeyedRows::askSource(std::span<const KeyValue> key, const RowKey& wanted, W
     if (!sourceTests_) return canFetch_;
     asksForOthers ? keepOthersAsAnswers(question) : keepAnswers(question);
     source_->invalidate();
-  } catch (const std::exception&) {
+  } catch (...) {
     source_->invalidate();
     if (question.keys().size() <= 1) return false;  // whoever looks it up gets the failure
     mostKeysAtOnce_ = keysAtOnce_ = std::max<std::size_t>(keysAtOnce_ / 4, 1);

@@ -191,6 +191,20 @@ TEST_F(QueriedRows, NumbersOfOtherTypesMeetInLinks) {
   EXPECT_EQ(rowsOfQuery(), (Rows{"1 1", "3000000000 -"}));
 }
 
+TEST_F(QueriedRows, TextsOfFixedLengthMeetOthersInLinks) {
+  makeTable(u"fixed_texts", u"x CHAR(10)");
+  makeTable(u"free_texts", u"y VARCHAR(10)");
+  run(u"INSERT INTO fixed_texts VALUES ('a'), ('b')");
+  run(u"INSERT INTO free_texts VALUES ('a'), ('c')");
+  for (const auto& [from, to] :
+       {std::pair(u"fixed_texts.x", u"2:free_texts.y"), {u"free_texts.y", u"2:fixed_texts.x"}}) {
+    startQuery();
+    require({from, to});
+    link(from, to);
+    EXPECT_EQ(rowsOfQuery(), Rows{"a a"});
+  }
+}
+
 // One source has truth values, another one writes numbers for them.
 TEST_F(QueriedRows, OnlyOneIsTrueAndOnlyZeroIsFalse) {
   makeTable(u"numbers", u"n INTEGER");

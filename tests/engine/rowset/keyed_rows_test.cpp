@@ -210,6 +210,16 @@ TEST_F(ManyKeys, AreLookedUpAtOnce) {
   EXPECT_LE(childData.walks, 20);
 }
 
+TEST_F(ManyKeys, AreLookedUpOneByOneWhereTheSourceTakesNoLists) {
+  open(u"Key ", u"key ");
+  childData.whileMoving = [&](RowSourceListener*) {
+    const auto criteria = childData.parent.criteria;
+    if (criteria && VariantIsArray(ask(criteria.get(), &IQERangeInfoNode::get_Value))) throw QEException(E_FAIL);
+  };
+  attachKeyedRows({.patience = onlyLookUps});
+  EXPECT_EQ(found(), expected);
+}
+
 TEST_F(ManyKeys, AreFoundAmongAllRowsWithoutTheSource) {
   open(u"Key ", u"Key ");
   attachKeyedRows({.bytes = 1'000, .patience = onlyFetching});  // most rows lie in a file
