@@ -64,6 +64,14 @@ T valueIn(std::string_view bytes) {
   return value;
 }
 
+// 0.1 rather than 0.10000000149, which 4 bytes hold of it.
+double writtenNumber(float number) {
+  char text[32];
+  double result = number;
+  std::from_chars(text, std::to_chars(text, std::end(text), number).ptr, result);
+  return result;
+}
+
 }  // namespace
 
 Column::Column(Statement& statement, SQLUSMALLINT ordinal, std::uint32_t wantedType, std::size_t offset)
@@ -210,9 +218,13 @@ void Column::convert(std::string_view bytes, VARIANT& value) const {
     case SQL_C_USHORT:
     case SQL_C_SLONG:
     case SQL_C_ULONG:
-    case SQL_C_DOUBLE:
       bytes.copy(reinterpret_cast<char*>(&value.llVal), bytes.size());
       value.vt = variantTypeOf(valueType_);
+      break;
+    case SQL_C_DOUBLE:
+      value.vt = VT_R8;
+      value.dblVal = valueIn<double>(bytes);
+      if (type_.type == SQL_REAL) value.dblVal = writtenNumber(static_cast<float>(value.dblVal));
       break;
     case SQL_C_SBIGINT:
       return setInteger(value, valueIn<std::int64_t>(bytes));

@@ -183,6 +183,14 @@ TEST_F(QueriedRows, NumbersOfOtherTypesMeetInLinks) {
   EXPECT_EQ(rows(QELessThanOrEqualLink), (Rows{"0.5 1", "1 1"}));
   EXPECT_EQ(rows(QENotEqualLink), (Rows{"0.5 0", "0.5 1", "1 0", "10000000000 0", "10000000000 1"}));
 
+  makeTable(u"singles", u"s " + std::u16string(isMariaDb() ? u"FLOAT" : u"REAL"));
+  run(u"INSERT INTO singles VALUES (0.1), (0.2)");
+  run(u"INSERT INTO fractions VALUES (0.1)");
+  startQuery();
+  require({u"singles.s", u"2:fractions.x"});
+  link(u"singles.s", u"2:fractions.x");
+  EXPECT_EQ(rowsOfQuery(), Rows{"0.1 0.1"});
+
   makeTable(u"longs", u"n BIGINT");
   run(u"INSERT INTO longs VALUES (1), (3000000000)");  // more than the other table's column can hold
   startQuery();
