@@ -34,16 +34,17 @@ void encodeGroup(const std::byte* bytes, std::size_t count, Character* text) {
 
 [[noreturn]] void fail() { throw QEException(QE_E_ENCODING, message::encodingFailed); }
 
-// The number of bytes. What stands in the last place and is no character of the alphabet is taken for padding.
+// The number of bytes, 0 for what is no Base64. What stands in the last place and is no character of the alphabet is
+// taken for padding.
 template <class Character>
 std::size_t decodeGroup(const Character* text, std::byte* bytes) {
   std::uint32_t values[4];
   for (std::size_t i = 0; i < 4; ++i) {
     const auto character = static_cast<std::make_unsigned_t<Character>>(text[i]);
-    if (character > 127) fail();
+    if (character > 127) return 0;
     values[i] = characterValues[character];
   }
-  if (values[0] >= padding || values[1] >= padding || values[2] > padding) fail();
+  if (values[0] >= padding || values[1] >= padding || values[2] > padding) return 0;
   const std::size_t count = values[2] == padding ? 1 : values[3] >= padding ? 2 : 3;
   const std::uint32_t group = values[0] << 18 | values[1] << 12 | (values[2] & 63) << 6 | (count == 3 ? values[3] : 0);
   for (std::size_t i = 0; i < count; ++i) bytes[i] = static_cast<std::byte>(group >> (16 - 8 * i));
@@ -69,7 +70,7 @@ std::vector<std::byte> Base64Decode(std::u16string_view text) {
   std::size_t size = 0;
   for (std::size_t i = 0; i < text.size(); i += 4) {
     const std::size_t count = decodeGroup(&text[i], &bytes[size]);
-    if (count < 3 && i + 4 < text.size()) fail();
+    if (count == 0 || (count < 3 && i + 4 < text.size())) fail();
     size += count;
   }
   bytes.resize(size);
@@ -106,6 +107,7 @@ void Base64Sink::finish() {
 }
 
 void Base64Source::decodeMore() {
+  if (isBehindText_) fail();
   std::array<std::byte, 65'536> text;
   const std::size_t size = readFully(inner_, text);
   isAtEnd_ = size < text.size();
@@ -116,7 +118,8 @@ void Base64Source::decodeMore() {
     const std::size_t count = decodeGroup(reinterpret_cast<const char*>(&text[i]), &decoded_[decoded]);
     decoded += count;
     if (count == 3) continue;
-    isAtEnd_ = true;  // whatever follows the padding isn't part of the data
+    isBehindText_ = count == 0;
+    isAtEnd_ = count > 0;  // whatever follows the padding isn't part of the data
     break;
   }
   decoded_.resize(decoded);

@@ -35,6 +35,7 @@ class Base64Source final : public ByteSource {
   std::vector<std::byte> decoded_;
   std::size_t position_ = 0;
   bool isAtEnd_ = false;
+  bool isBehindText_ = false;  // no matter unless more is wanted: the host's own data may follow
 };
 
 }  // namespace tv

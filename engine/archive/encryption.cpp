@@ -104,11 +104,24 @@ void EncryptingSink::finish() {
   inner_.finish();
 }
 
+// A failure of what comes behind the data is none: it counts only when more is wanted.
+void DecryptingSource::fill() {
+  buffer_.resize(bufferSize);
+  std::size_t size = 0;
+  if (!failure_) try {
+      for (std::size_t count = 1; count > 0 && size < buffer_.size(); size += count)
+        count = inner_.read(std::span(buffer_).subspan(size));
+    } catch (const QEException&) {
+      failure_ = std::current_exception();
+    }
+  buffer_.resize(size);
+  position_ = 0;
+  if (failure_ && size == 0) std::rethrow_exception(failure_);
+}
+
 std::size_t DecryptingSource::read(std::span<std::byte> buffer) {
   if (position_ == buffer_.size()) {
-    buffer_.resize(bufferSize);
-    buffer_.resize(readFully(inner_, buffer_));
-    position_ = 0;
+    fill();
     cipher_.transform(buffer_);
   }
   const std::size_t count = std::min(buffer.size(), buffer_.size() - position_);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <exception>
 #include <memory>
 #include <optional>
 
@@ -58,10 +59,13 @@ class DecryptingSource final : public ByteSource {
   std::size_t read(std::span<std::byte> buffer) override;
 
  private:
+  void fill();
+
   ByteSource& inner_;
   CfbStream cipher_;
   std::vector<std::byte> buffer_;
   std::size_t position_ = 0;
+  std::exception_ptr failure_;
 };
 
 }  // namespace tv

@@ -381,6 +381,23 @@ TEST_F(SessionSaver, ReadsOldFiles) {
   }
 }
 
+TEST_F(SessionSaver, LeavesWhatElseAHostHasInItsStream) {
+  for (const int layers : {0, +QESaveFormat_CompressData, +QESaveFormat_EncryptData, +QESaveFormat_Base64Encode,
+                           QESaveFormat_EncryptData | QESaveFormat_Base64Encode})
+    for (const char16_t* name : {u"a", u"ab", u"abc"}) {  // Base64 ends in another way for each length
+      format = static_cast<QESaveFormatEnum>(layers);
+      const auto stream = make<ByteStream>();
+      stream->bytes = "before";
+      stream->position = 6;
+      saver->put_Stream(stream.get());
+      ASSERT_EQ(save(makeTable(name)), S_OK);
+      stream->bytes += "\r\n%% behind";
+      enterNewSession();
+      loader->put_Stream(stream.get());
+      EXPECT_EQ(load(), S_OK) << layers << ' ' << toUtf8(name);
+    }
+}
+
 // Else the connection would keep itself.
 TEST_F(SessionSaver, LoadsNoParametersThatHoldFieldsOfTheirTable) {
   std::string text = oldFile(" schema='2304'", "", "");
