@@ -158,9 +158,12 @@ void readRecords(benchmark::State& state) {
     } else {
       std::unique_ptr<DbRecordPool> pool;
       host.dbDll->createRecordPool(host.rowset, {column}, pool);
-      for (auto* record = &pool->getReadRecord(); record->status == DbErr_NoError; record = &pool->getReadRecord()) {
-        sum += record->values[0].lVal;
-        if (workTime.count() > 0) work(workTime);
+      for (DbRecordPool::Batch batch; batch.status == DbErr_NoError;) {
+        batch = pool->next();
+        for (const Variant& value : batch.values) {
+          sum += value.lVal;
+          if (workTime.count() > 0) work(workTime);
+        }
       }
     }
     benchmark::DoNotOptimize(sum);

@@ -167,12 +167,11 @@ class DbDll : public std::enable_shared_from_this<DbDll> {
   // The value in the current record, with whichever of the entry points above the driver has; empty for
   // null.
   DbErr readColumn(DbHandle rowset, const BoundColumn& column, Variant& value, Owned<DbErrorInfo>* error = nullptr);
-  // The current record's values in one call, as many as there are pointers. `count` is the number of those before the
-  // first that failed.
-  DbErr readValues(DbHandle rowset, std::span<const BoundColumn> columns, std::span<Variant* const> values,
-                   std::size_t& count, Owned<DbErrorInfo>* error = nullptr);
+  // Several of the current record's values in one call, if the driver has DbReadVariantColumnValue. Gives the number of
+  // those before the first that failed.
+  std::size_t readValues(DbHandle rowset, std::span<const BoundColumn> columns, std::span<Variant* const> values);
   // Several records in one call: appends their values, record after record. When one can't be read, this answers why,
-  // and the next call goes on behind it. Answers DbErr_NotImplemented for a driver without DbReadVariantColumnValue.
+  // and the next call goes on behind it.
   DbErr readRecords(DbHandle rowset, DbReadDirection direction, bool isFirstRead, std::span<const BoundColumn> columns,
                     std::size_t maximum, std::vector<Variant>& values, Owned<DbErrorInfo>* error = nullptr);
 
@@ -203,11 +202,8 @@ class DbDll : public std::enable_shared_from_this<DbDll> {
 
   // ---- Reading ahead ----
 
-  // Each record of the pool holds the values of these columns, of which it keeps a copy.
+  // For the values of these columns, of which there must be some.
   DbErr createRecordPool(DbHandle rowset, std::vector<BoundColumn> columns, std::unique_ptr<DbRecordPool>& pool);
-  DbErr RemoveRecordPool(std::unique_ptr<DbRecordPool>& pool);
-  DbErr StopRecordPool(DbRecordPool* pool);
-  DbErr RestartRecordPool(DbRecordPool* pool);
   // So that the pool may call a thread-safe driver there, too. Null for others.
   std::unique_ptr<DbDllModule::ThreadUse> useOnThisThread();
 

@@ -633,47 +633,54 @@ DbErr DbDll::readColumn(DbHandle rowset, const BoundColumn& column, Variant& val
   return status;
 }
 
-DbErr DbDll::readValues(DbHandle rowset, std::span<const BoundColumn> columns, std::span<Variant* const> values,
-                        std::size_t& count, Owned<DbErrorInfo>* error) {
-  count = 0;
-  const auto readAll = [&](const auto& readOne) {
-    for (const BoundColumn& column : columns) {
-      const DbErr status = readOne(column, *values[count]);
+std::size_t DbDll::readValues(DbHandle rowset, std::span<const BoundColumn> columns, std::span<Variant* const> values) {
+  std::size_t count = 0;
+  call<&DriverExports::DbReadVariantColumnValue>(Plain, nullptr, [&](auto& driver, auto e) -> DbErr {
+    for (const auto& [binding, type, size] : columns) {
+      const DbErr status = driver.DbReadVariantColumnValue(rowset, binding, type, size, values[count], e);
       if (status != DbErr_NoError) return status;
       ++count;
     }
-    return DbErr{DbErr_NoError};
-  };
-  if (!hasEntryPoint(&DriverExports::DbReadVariantColumnValue))
-    return readAll([&](const auto& column, Variant& value) { return readColumn(rowset, column, value, error); });
-  return call<&DriverExports::DbReadVariantColumnValue>(Plain, error, [&](auto& driver, auto e) {
-    return readAll([&](const auto& column, Variant& value) {
-      return driver.DbReadVariantColumnValue(rowset, column.binding, column.type, column.size, &value, e);
-    });
+    return DbErr_NoError;
   });
+  return count;
 }
 
 DbErr DbDll::readRecords(DbHandle rowset, DbReadDirection direction, bool isFirstRead,
                          std::span<const BoundColumn> columns, std::size_t maximum, std::vector<Variant>& values,
                          Owned<DbErrorInfo>* error) {
-  if (!hasEntryPoint(&DriverExports::DbReadVariantColumnValue)) return DbErr_NotImplemented;
-  DbBoolArgument argument{.flag = isFirstRead};
   std::size_t whole = values.size();  // records
-  const DbErr result = call<&DriverExports::DbReadRecord>(Gated, error, [&](auto& driver, auto e) -> DbErr {
+  const auto readAll = [&](const auto& readRecord, const auto& readValue) -> DbErr {
     const std::size_t end = whole + maximum * columns.size();
     for (; whole < end; whole = values.size()) {
-      DbErr status = driver.DbReadRecord(rowset, direction, 0, &argument, e);
+      DbErr status = readRecord();
       if (status != DbErr_NoError) return status;
-      for (const auto& [binding, type, size] : columns) {
-        status = driver.DbReadVariantColumnValue(rowset, binding, type, size, &values.emplace_back(), e);
+      for (const BoundColumn& column : columns) {
+        status = readValue(column, values.emplace_back());
         // Only the rowset has an end.
         if (status != DbErr_NoError) return status == DbErr_NoMoreRecords ? DbErr_Unexpected : status;
       }
       direction = DbRead_Next;
-      argument.flag = false;
+      isFirstRead = false;
     }
     return DbErr_NoError;
-  });
+  };
+  DbErr result = DbErr_NoError;
+  if (hasEntryPoint(&DriverExports::DbReadVariantColumnValue)) {
+    result = call<&DriverExports::DbReadRecord>(Gated, error, [&](auto& driver, auto e) {
+      return readAll(
+          [&] {
+            const DbBoolArgument argument{.flag = isFirstRead};
+            return driver.DbReadRecord(rowset, direction, 0, &argument, e);
+          },
+          [&](const auto& column, Variant& value) {
+            return driver.DbReadVariantColumnValue(rowset, column.binding, column.type, column.size, &value, e);
+          });
+    });
+  } else {
+    result = readAll([&] { return DbReadRecord(rowset, direction, 0, isFirstRead, error); },
+                     [&](const auto& column, Variant& value) { return readColumn(rowset, column, value, error); });
+  }
   values.resize(whole);
   return result;
 }
@@ -768,28 +775,6 @@ DbErr DbDll::createRecordPool(DbHandle rowset, std::vector<BoundColumn> columns,
   return statusOf([&] {
     if (!thread_) return DbErr_Unexpected;
     pool = std::make_unique<DbRecordPool>(shared_from_this(), thread_, rowset, std::move(columns));
-    return DbErr_NoError;
-  });
-}
-
-DbErr DbDll::RemoveRecordPool(std::unique_ptr<DbRecordPool>& pool) {
-  if (!pool) return DbErr_InvalidArgument;
-  pool.reset();
-  return DbErr_NoError;
-}
-
-DbErr DbDll::StopRecordPool(DbRecordPool* pool) {
-  if (!pool) return DbErr_InvalidArgument;
-  return runWhereDriverIsCalled(Plain, [&] {
-    pool->stop();
-    return DbErr_NoError;
-  });
-}
-
-DbErr DbDll::RestartRecordPool(DbRecordPool* pool) {
-  if (!pool) return DbErr_InvalidArgument;
-  return runWhereDriverIsCalled(Plain, [&] {
-    pool->restart();
     return DbErr_NoError;
   });
 }

@@ -4,9 +4,6 @@
 
 namespace tv {
 
-// While one rowset is read ahead, others wait.
-constexpr int recordsAtOnce = 100;
-
 struct DriverThread::Request {
   const void* const caller;
   const std::function<void()>& function;
@@ -69,7 +66,6 @@ bool DriverThread::post(Request& request, bool unlessBusy) {
     if (isStopping_) return false;
     if (unlessBusy && (busyFor_ == request.caller || std::ranges::any_of(requests_, isSameCaller))) return false;
     requests_.push_back(&request);
-    isWanted_ = true;
   }
   wake_.notify_one();
   return true;
@@ -88,7 +84,7 @@ DriverThread::Visit::~Visit() {
   current_ = former_;
   const std::lock_guard lock(thread_.mutex_);
   thread_.end();
-  if (thread_.isWanted_ || std::ranges::any_of(thread_.readers_, &Reader::mayRead_)) thread_.wake_.notify_one();
+  if (thread_.isStopping_ || !thread_.requests_.empty() || std::ranges::any_of(thread_.readers_, &Reader::mayRead_)) thread_.wake_.notify_one();
 }
 
 bool DriverThread::add(Reader& reader, const void* caller) {
@@ -116,15 +112,10 @@ void DriverThread::wake(Reader& reader) {
   wake_.notify_one();
 }
 
-void DriverThread::rest(Reader& reader) {
-  const std::lock_guard lock(mutex_);
-  reader.mayRead_ = false;
-}
-
 void DriverThread::stop() {
   {
     const std::lock_guard lock(mutex_);
-    isStopping_ = isWanted_ = true;
+    isStopping_ = true;
   }
   wake_.notify_one();
 }
@@ -152,7 +143,6 @@ void DriverThread::serve() {
       wake_.wait(lock);
       continue;
     }
-    isWanted_ = false;
     // Requests go first, but those that come meanwhile can't keep the readers from getting on.
     const std::size_t requests = requests_.size();
     // Some may be withdrawn meanwhile.
@@ -193,8 +183,7 @@ bool DriverThread::readAhead(std::unique_lock<std::mutex>& lock) {
   begin(reader.caller_);
   reader.mayRead_ = false;  // first, so that no wake() during the step is lost
   lock.unlock();
-  bool mayGoOn = true;
-  for (int i = 0; i < recordsAtOnce && mayGoOn && !isWanted_; ++i) mayGoOn = reader.readNext();
+  const bool mayGoOn = reader.readNext();
   lock.lock();
   reader.mayRead_ |= mayGoOn;
   end();

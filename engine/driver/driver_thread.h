@@ -2,7 +2,6 @@
 
 #include <tvplatform/thread.h>
 
-#include <atomic>
 #include <condition_variable>
 #include <deque>
 #include <exception>
@@ -17,7 +16,7 @@ namespace tv {
 // Between calls it reads records ahead.
 class DriverThread {
  public:
-  // Reads ahead for one rowset, a record at each step.
+  // Reads ahead for one rowset, for a moment at each step.
   class Reader {
    public:
     virtual ~Reader() = default;
@@ -71,8 +70,6 @@ class DriverThread {
   // When it returns, the thread has left the reader.
   void remove(Reader& reader);
   void wake(Reader& reader);
-  // On this thread: nothing more until the next wake().
-  void rest(Reader& reader);
 
   // Ends the thread after its current step. Functions that still wait for their turn don't run.
   void stop();
@@ -98,7 +95,6 @@ class DriverThread {
   const void* busyFor_ = nullptr;
   bool isBusy_ = false;
   bool isStopping_ = false;
-  std::atomic<bool> isWanted_ = false;  // by more than the reader that it reads for
 
   Event ended_;
   std::thread thread_;  // uses all the others

@@ -386,7 +386,7 @@ bool DriverRows::isToReadAhead() const {
 }
 
 void DriverRows::startReadingAhead() {
-  if (!isToReadAhead()) return;
+  if (!isToReadAhead() || columns_.empty()) return;
   const DbErr status = dbDll_->createRecordPool(rowset_.get(), boundColumns_, pool_);
   if (status != DbErr_NoError) fail(status);
 }
@@ -483,8 +483,7 @@ DbErr DriverRows::readRecord(DbReadDirection direction, DbHandle bookmark, bool 
     bindColumns();
     readsBlocks_ = canReadBlocks();
   }
-  if (pool_) return readRecordAhead();
-  if (readsBlocks_) return readRecordOfBlock(direction, isFirstRead);
+  if (pool_ || readsBlocks_) return readRecordOfBlock(direction, isFirstRead);
   const auto read = [&] {
     const DbErr status =
         std::ranges::any_of(columns_, [](const Column& column) { return !column.clientBuffer.empty(); })
@@ -505,38 +504,36 @@ DbErr DriverRows::readRecord(DbReadDirection direction, DbHandle bookmark, bool 
   return marshalled != DbErr_NoError ? marshalled : status;
 }
 
-DbErr DriverRows::readRecordAhead() {
-  DbRecordPool::Record& record = pool_->getReadRecord();
-  if (record.status != DbErr_NoError) {
-    readError_ = record.error;
-    return record.status;
-  }
-  if (record.values.size() != columns_.size()) return DbErr_Unexpected;
-  record_ = record.values;
-  return DbErr_NoError;
-}
-
 std::size_t DriverRows::rowsAtHand() const {
   return (block_.values.size() - block_.next + block_.ahead.size()) / columns_.size();
 }
 
 DbErr DriverRows::readRecordOfBlock(DbReadDirection direction, bool isFirstRead) {
-  constexpr std::size_t largestBlock = 64;
   if (block_.next == block_.values.size() && !block_.ahead.empty()) {
     block_.values = std::exchange(block_.ahead, {});
     block_.next = 0;
   }
-  if (block_.next == block_.values.size() && block_.status == DbErr_NoError) {
-    block_.values.clear();
-    block_.next = 0;
-    block_.status = dbDll_->readRecords(rowset_.get(), direction, isFirstRead, boundColumns_, block_.size,
-                                        block_.values, &readError_);
-    block_.size = std::min(4 * block_.size, largestBlock);
-  }
+  if (block_.next == block_.values.size() && block_.status == DbErr_NoError) readBlock(direction, isFirstRead);
   if (block_.next == block_.values.size()) return std::exchange(block_.status, DbErr_NoError);
   record_ = std::span(block_.values).subspan(block_.next, columns_.size());
   block_.next += columns_.size();
   return DbErr_NoError;
+}
+
+void DriverRows::readBlock(DbReadDirection direction, bool isFirstRead) {
+  constexpr std::size_t largestBlock = 64;
+  block_.next = 0;
+  if (pool_) {
+    DbRecordPool::Batch batch = pool_->next();
+    block_.values = std::move(batch.values);
+    block_.status = batch.status;
+    readError_ = std::move(batch.error);
+    return;
+  }
+  block_.values.clear();
+  block_.status = dbDll_->readRecords(rowset_.get(), direction, isFirstRead, boundColumns_, block_.size, block_.values,
+                                      &readError_);
+  block_.size = std::min(4 * block_.size, largestBlock);
 }
 
 DbErr DriverRows::readIntoClientBuffers(DbReadDirection direction, DbHandle bookmark, bool isFirstRead) {
@@ -617,9 +614,7 @@ void DriverRows::readUsualValues() {
     usualValues_.push_back(&column.value.emplace());
   }
   if (usualColumns_.empty()) return;
-  std::size_t count = 0;
-  dbDll_->readValues(rowset_.get(), usualColumns_, usualValues_, count);
-  std::size_t missing = usualColumns_.size() - count;
+  std::size_t missing = usualColumns_.size() - dbDll_->readValues(rowset_.get(), usualColumns_, usualValues_);
   for (std::size_t i = columns_.size(); missing > 0 && i-- > 0;) {
     if (!columns_[i].value) continue;
     columns_[i].value.reset();

@@ -144,9 +144,9 @@ class DriverRows final : public RowSource {
   void restart(bool toFirst);
   Landing step(bool forward);
   DbErr readRecord(DbReadDirection direction, DbHandle bookmark, bool isFirstRead);
-  DbErr readRecordAhead();
   std::size_t rowsAtHand() const;
   DbErr readRecordOfBlock(DbReadDirection direction, bool isFirstRead);
+  void readBlock(DbReadDirection direction, bool isFirstRead);
   DbErr readIntoClientBuffers(DbReadDirection direction, DbHandle bookmark, bool isFirstRead);
   bool isExactInBuffer(const Column& column) const;
   void readClientBuffer(const Column& column, Variant& value) const;

@@ -66,18 +66,19 @@ class Host {
     const DbHandle rowset = openRowset();
     std::unique_ptr<DbRecordPool> pool;
     ASSERT_EQ(dbDll_->createRecordPool(rowset, {{.binding = 1, .type = QEInt32sValue}}, pool), DbErr_NoError);
-    for (std::uint32_t restarts = pick(3);; --restarts) {
-      const std::int32_t wanted = restarts == 0 ? rows : static_cast<std::int32_t>(pick(rows));
-      for (std::int32_t i = 0; i < wanted; ++i) {
-        const auto& record = pool->getReadRecord();
-        ASSERT_EQ(record.status, DbErr_NoError);
-        ASSERT_EQ(record.values.at(0).lVal, i);
-      }
-      if (restarts == 0) break;
-      EXPECT_EQ(dbDll_->RestartRecordPool(pool.get()), DbErr_NoError);
+    const bool readsAll = pick(3) > 0;
+    const std::int32_t wanted = readsAll ? rows : static_cast<std::int32_t>(pick(rows));
+    std::int32_t count = 0;
+    DbRecordPool::Batch batch;
+    while (batch.status == DbErr_NoError && (readsAll || count < wanted)) {
+      batch = pool->next();
+      for (const Variant& value : batch.values) ASSERT_EQ(value.lVal, count++);
     }
-    EXPECT_EQ(pool->getReadRecord().status, DbErr_NoMoreRecords);
-    EXPECT_EQ(dbDll_->RemoveRecordPool(pool), DbErr_NoError);
+    EXPECT_GE(count, wanted);
+    if (readsAll) {
+      EXPECT_EQ(batch.status, DbErr_NoMoreRecords);
+    }
+    pool.reset();
     EXPECT_EQ(dbDll_->DbCloseRowset(rowset), DbErr_NoError);
   }
 

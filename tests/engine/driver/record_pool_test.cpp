@@ -22,28 +22,41 @@ class NumbersReader {
     EXPECT_EQ(dbDll_->createRecordPool(rowset_, {{.binding = 1, .type = QEInt32sValue}}, pool_), DbErr_NoError);
   }
   ~NumbersReader() {
-    EXPECT_EQ(dbDll_->RemoveRecordPool(pool_), DbErr_NoError);
+    pool_.reset();
     dbDll_->DbCloseRowset(rowset_);
   }
+
+  // The status of the next record. Its number is there if it is good.
+  DbErr read() {
+    while (next_ == batch_.values.size()) {
+      if (batch_.status != DbErr_NoError) return std::exchange(batch_.status, DbErr_NoError);
+      batch_ = pool_->next();
+      next_ = 0;
+    }
+    number_ = batch_.values[next_++].lVal;
+    return DbErr_NoError;
+  }
+  std::int32_t number() const { return number_; }
+  std::u16string_view error() const { return textOf(batch_.error->message); }
 
   // Expects the numbers from first to last, and gives the status of what comes then.
   DbErr expect(std::int32_t first, std::int32_t last) {
     for (std::int32_t number = first; number <= last; ++number) {
-      const auto& record = pool_->getReadRecord();
-      EXPECT_EQ(record.status, DbErr_NoError);
-      if (record.status != DbErr_NoError) return record.status;
-      EXPECT_EQ(record.values.at(0).lVal, number);
+      const DbErr status = read();
+      EXPECT_EQ(status, DbErr_NoError);
+      if (status != DbErr_NoError) return status;
+      EXPECT_EQ(number_, number);
     }
-    return pool_->getReadRecord().status;
+    return read();
   }
-
-  DbRecordPool* operator->() const { return pool_.get(); }
-  DbRecordPool* get() const { return pool_.get(); }
 
  private:
   const std::shared_ptr<DbDll> dbDll_;
   const DbHandle rowset_;
   std::unique_ptr<DbRecordPool> pool_;
+  DbRecordPool::Batch batch_;
+  std::size_t next_ = 0;
+  std::int32_t number_ = -1;
 };
 
 class RecordPoolTest : public DriverTest {
@@ -71,7 +84,7 @@ TEST_P(RecordPoolKindTest, GivesEveryRowOnceAndInOrder) {
     driver_->tables = {numbers(rows)};
     NumbersReader reader(dbDll, openRowset(dbDll));
     EXPECT_EQ(reader.expect(0, rows - 1), DbErr_NoMoreRecords);
-    EXPECT_EQ(reader->getReadRecord().status, DbErr_NoMoreRecords);
+    EXPECT_EQ(reader.read(), DbErr_NoMoreRecords);
   }
 }
 
@@ -79,33 +92,9 @@ INSTANTIATE_TEST_SUITE_P(AllKinds, RecordPoolKindTest,
                          testing::Values(PoolKind{false, 1}, PoolKind{false, 2}, PoolKind{false, 30}, PoolKind{true, 1},
                                          PoolKind{true, 2}, PoolKind{true, 30}, PoolKind{true, 100'000}));
 
-TEST_F(RecordPoolTest, ReadsAgainFromTheFirstRow) {
-  driver_->tables = {numbers(100)};
-  std::vector<std::pair<std::uint32_t, bool>> firstReads;
-  driver_->onRead = [&](std::uint32_t direction, bool isFirstRead) {
-    if (direction != DbRead_Next || isFirstRead) firstReads.emplace_back(direction, isFirstRead);
-  };
-  const auto dbDll = use(driver_, 30);
-  {
-    NumbersReader reader(dbDll, openRowset(dbDll));
-    for (const int taken : {0, 1, 50}) {
-      reader.expect(0, taken - 1);
-      EXPECT_EQ(dbDll->StopRecordPool(reader.get()), DbErr_NoError);
-      EXPECT_EQ(reader->getReadRecord().status, DbErr_NoMoreRecords);
-      EXPECT_EQ(dbDll->RestartRecordPool(reader.get()), DbErr_NoError);
-    }
-    EXPECT_EQ(reader.expect(0, 99), DbErr_NoMoreRecords);
-  }
-  EXPECT_EQ(firstReads,
-            (std::vector<std::pair<std::uint32_t, bool>>{
-                {DbRead_First, true}, {DbRead_First, false}, {DbRead_First, false}, {DbRead_First, false}}));
-  EXPECT_EQ(dbDll->StopRecordPool(nullptr), DbErr_InvalidArgument);
-  EXPECT_EQ(dbDll->RestartRecordPool(nullptr), DbErr_InvalidArgument);
-}
-
 TEST_F(RecordPoolTest, NeverTakesAFailureForTheEnd) {
   driver_->tables = {numbers(100)};
-  driver_->tables[0].failures.insert({4, DriverError(42, u"Connection lost.")});
+  for (const int row : {4, 5}) driver_->tables[0].failures.insert({row, DriverError(42, u"Connection lost.")});
   driver_->recordsCalls = false;
   std::vector<std::jthread> hosts;
   for (int host = 0; host < 4; ++host) {
@@ -115,9 +104,8 @@ TEST_F(RecordPoolTest, NeverTakesAFailureForTheEnd) {
       for (int round = 0; round < 250; ++round) {
         NumbersReader reader(dbDll, execute(*dbDll, connection, u"Numbers"));
         ASSERT_EQ(reader.expect(0, 3), 42);
-        const auto& record = reader->getReadRecord();
-        ASSERT_EQ(record.status, 42);
-        ASSERT_EQ(textOf(record.error->message), u"Connection lost.");
+        ASSERT_EQ(reader.read(), 42);
+        ASSERT_EQ(reader.error(), u"Connection lost.");
       }
     });
   }
@@ -127,26 +115,20 @@ TEST_F(RecordPoolTest, NeverTakesAFailureForTheEnd) {
 
 TEST_F(RecordPoolTest, GoesOnBehindARowWhoseValuesCannotBeRead) {
   driver_->tables = {numbers(6)};
-  int valuesBefore = -1;
-  DbErr status = 600;
+  int valuesBefore = 0;
+  DbErr failure = DbErr_NoError;
   driver_->onCall = [&](std::string_view entryPoint) {
-    if (entryPoint == "DbReadVariantColumnValue" && valuesBefore-- == 0) throw DriverError(status, u"Unreadable.");
+    if (entryPoint == "DbReadVariantColumnValue" && valuesBefore-- == 0) throw DriverError(failure, u"Unreadable.");
   };
   const auto dbDll = use(driver_, 2);
-  NumbersReader reader(dbDll, openRowset(dbDll));
-  const auto readAgain = [&](DbErr failure) {
-    dbDll->StopRecordPool(reader.get());
-    valuesBefore = 3;
-    status = failure;
-    dbDll->RestartRecordPool(reader.get());
-  };
-  readAgain(600);
-  EXPECT_EQ(reader.expect(0, 2), 600);
-  EXPECT_EQ(reader.expect(4, 5), DbErr_NoMoreRecords);
   // It isn't the end, whatever the driver says.
-  readAgain(DbErr_NoMoreRecords);
-  EXPECT_EQ(reader.expect(0, 2), DbErr_Unexpected);
-  EXPECT_EQ(reader.expect(4, 5), DbErr_NoMoreRecords);
+  for (const auto& [answer, expected] : {std::pair{DbErr{600}, DbErr{600}}, {DbErr_NoMoreRecords, DbErr_Unexpected}}) {
+    valuesBefore = 3;
+    failure = answer;
+    NumbersReader reader(dbDll, openRowset(dbDll));
+    EXPECT_EQ(reader.expect(0, 2), expected);
+    EXPECT_EQ(reader.expect(4, 5), DbErr_NoMoreRecords);
+  }
 }
 
 TEST_F(RecordPoolTest, ServesOthersBetweenTwoRecords) {
@@ -156,7 +138,7 @@ TEST_F(RecordPoolTest, ServesOthersBetweenTwoRecords) {
   };
   const auto dbDll = use(driver_, 100'000);
   NumbersReader reader(dbDll, openRowset(dbDll));
-  reader->getReadRecord();
+  reader.read();
   // On a busy machine some calls come late to the driver's thread, but not all of them.
   auto fewestReads = std::numeric_limits<std::ptrdiff_t>::max();
   for (int i = 0; i < 10; ++i) {
@@ -168,18 +150,19 @@ TEST_F(RecordPoolTest, ServesOthersBetweenTwoRecords) {
   EXPECT_LE(fewestReads, 1);
 }
 
-TEST_F(RecordPoolTest, GivesWhatIsThereWhileTheDriverIsSlow) {
+TEST_F(RecordPoolTest, GivesTheFirstRecordBeforeThereAreOthers) {
   driver_->tables = {numbers(10)};
   Event released;
   int reads = 0;
   driver_->onRead = [&](auto, auto) {
-    if (++reads == 5) released.wait();
+    if (++reads == 2) released.wait();
   };
   const auto dbDll = use(driver_, 300);
   NumbersReader reader(dbDll, openRowset(dbDll));
-  for (std::int32_t number = 0; number < 4; ++number) EXPECT_EQ(reader->getReadRecord().values.at(0).lVal, number);
+  EXPECT_EQ(reader.read(), DbErr_NoError);
+  EXPECT_EQ(reader.number(), 0);
   released.set();
-  EXPECT_EQ(reader.expect(4, 9), DbErr_NoMoreRecords);
+  EXPECT_EQ(reader.expect(1, 9), DbErr_NoMoreRecords);
 }
 
 std::chrono::microseconds usedTime() {
@@ -224,10 +207,11 @@ TEST_F(RecordPoolTest, ReadsAheadOnlyWhileTheHostHasOtherWork) {
   ASSERT_EQ(dbDll->createRecordPool(rowset, columns, pool), DbErr_NoError);
   int number = 0;
   const auto readUntilMoreThan = [&](const std::atomic<int>& reads, int count, std::chrono::microseconds workTime) {
-    const int first = number;
-    for (count += reads; reads < count && number < first + 20'000; ++number) {
-      ASSERT_EQ(pool->getReadRecord().values.at(39).lVal, number);
-      work(workTime);
+    const int end = number + 20'000;
+    for (count += reads; reads < count && number < end;) {
+      const auto batch = pool->next();
+      for (std::size_t i = 0; i < batch.values.size(); i += columns.size(), work(workTime))
+        ASSERT_EQ(batch.values[i].lVal, number++);
     }
     EXPECT_GE(reads, count);
   };
@@ -243,10 +227,10 @@ TEST_F(RecordPoolTest, FailsWhenItsThreadStops) {
   driver_->tables = {numbers(1'000'000)};
   const auto dbDll = use(driver_, 5);
   NumbersReader reader(dbDll, openRowset(dbDll));
-  reader->getReadRecord();
+  reader.read();
   TermDbThreadPool();
   DbErr status = DbErr_NoError;
-  while (status == DbErr_NoError) status = reader->getReadRecord().status;
+  while (status == DbErr_NoError) status = reader.read();
   EXPECT_EQ(status, DbErr_Unexpected);
 }
 
