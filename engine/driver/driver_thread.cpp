@@ -84,7 +84,8 @@ DriverThread::Visit::~Visit() {
   current_ = former_;
   const std::lock_guard lock(thread_.mutex_);
   thread_.end();
-  if (thread_.isStopping_ || !thread_.requests_.empty() || std::ranges::any_of(thread_.readers_, &Reader::mayRead_)) thread_.wake_.notify_one();
+  if (thread_.isStopping_ || !thread_.requests_.empty() || std::ranges::any_of(thread_.readers_, &Reader::mayRead_))
+    thread_.wake_.notify_one();
 }
 
 bool DriverThread::add(Reader& reader, const void* caller) {

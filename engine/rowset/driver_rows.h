@@ -121,6 +121,7 @@ class DriverRows final : public RowSource {
   // ---- The driver's rowset ----
   void open();
   void prepareExecution();
+  void describeClientBuffers();
   void buildCommandText();
   void selectRows();
   DbErr execute(Owned<DbErrorInfo>& error);
