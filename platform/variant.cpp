@@ -31,6 +31,12 @@ HRESULT ownContent(VARIANT& copy) {
 
 HRESULT VariantClear(VARIANT* value) {
   if (!value) return E_POINTER;
+  if (value->vt == VT_BSTR) {  // as in most calls
+    const BSTR text = value->bstrVal;
+    *value = {};
+    SysFreeString(text);
+    return S_OK;
+  }
   // Emptied first: a last reference may run code that looks at the value.
   const VARIANT old = std::exchange(*value, VARIANT{});
   if ((old.vt & VT_ARRAY) && !(old.vt & VT_BYREF)) {
@@ -39,9 +45,6 @@ HRESULT VariantClear(VARIANT* value) {
     return result;
   }
   switch (old.vt) {
-    case VT_BSTR:
-      SysFreeString(old.bstrVal);
-      break;
     case VT_UNKNOWN:
       if (old.punkVal) old.punkVal->Release();
       break;

@@ -83,11 +83,12 @@ class RecordReader {
   virtual void endCollection() = 0;
 
   virtual std::vector<std::byte> readBytes(std::u16string_view name) = 0;
-  // Writes over what the value had, whose memory a text uses again. After a failure it has anything.
-  virtual void readVariant(std::u16string_view name, Variant& value, ObjectsById* objects) = 0;
+  // One after the other. Writes over what the values had, whose memory texts use again. After a failure they have
+  // anything.
+  virtual void readVariants(std::u16string_view name, std::span<Variant> values, ObjectsById* objects = nullptr) = 0;
   Variant readVariant(std::u16string_view name, ObjectsById* objects = nullptr) {
     Variant value;
-    readVariant(name, value, objects);
+    readVariants(name, {&value, 1}, objects);
     return value;
   }
   virtual bool readBool(std::u16string_view name) = 0;

@@ -284,7 +284,7 @@ void TslvReader::readText(std::u16string_view name, Variant& value) {
   const std::size_t size = stringsHaveLengths_ && isAtHand(sizeof(std::uint32_t)) ? takeAtHand<std::uint32_t>() : 0;
   if (size > 0 && isAtHand(size) && buffer_[next_ + size - 1] == mask_) {  // with the zero at its end
     const std::string_view text(reinterpret_cast<const char*>(buffer_.data() + next_), size - 1);
-    if (value.vt != VT_BSTR) value = Variant(Bstr());
+    if (value.vt != VT_BSTR) value.put()->vt = VT_BSTR;
     if (!SysResizeString(&value.bstrVal, static_cast<std::uint32_t>(text.size()))) throw std::bad_alloc();
     next_ += size;
     if (widenAscii(text, value.bstrVal, std::to_integer<unsigned char>(mask_))) return;
@@ -293,65 +293,70 @@ void TslvReader::readText(std::u16string_view name, Variant& value) {
   value = Variant(readString(name));
 }
 
-void TslvReader::readVariant(std::u16string_view name, Variant& value, ObjectsById* objects) {
-  const auto type = read<VARTYPE>();
-  if (type == VT_BSTR) return readText(name, value);
-  value.clear();
-  switch (type) {
-    case VT_EMPTY:
-    case VT_NULL:
-      break;
-    case VT_I1:
-    case VT_UI1:
-      value.bVal = read<std::uint8_t>();
-      break;
-    case VT_I2:
-    case VT_UI2:
-    case VT_BOOL:
-      value.uiVal = read<std::uint16_t>();
-      break;
-    case VT_I4:
-    case VT_UI4:
-    case VT_INT:
-    case VT_UINT:
-    case VT_ERROR:
-      value.ulVal = read<std::uint32_t>();
-      break;
-    case VT_R4:
-      value.fltVal = static_cast<float>(readDouble(name));
-      break;
-    case VT_R8:
-    case VT_DATE:
-      value.dblVal = readDouble(name);
-      break;
-    case VT_CY:
-      value.llVal = read<std::int64_t>();
-      break;
-    case VT_DISPATCH:
-    case VT_UNKNOWN: {
-      const auto id = read<std::uint32_t>();
-      value = objectValue(type, id != 0 && objects ? objects->objectForId(id) : nullptr);
-      break;
+void TslvReader::readVariants(std::u16string_view name, std::span<Variant> values, ObjectsById* objects) {
+  for (Variant& value : values) {
+    const auto type = read<VARTYPE>();
+    if (type == VT_BSTR) {
+      readText(name, value);
+      continue;
     }
-    case VT_DECIMAL: {
-      DECIMAL decimal = {};
-      decimal.scale = read<std::uint8_t>();
-      decimal.sign = read<std::uint8_t>();
-      if (decimal.scale > largestDecimalScale) throw QEException(E_UNEXPECTED);
-      decimal.Hi32 = read<std::uint32_t>();
-      decimal.Lo64 = read<std::uint64_t>();
-      value = Variant(decimal);
-      break;
+    value.clear();
+    switch (type) {
+      case VT_EMPTY:
+      case VT_NULL:
+        break;
+      case VT_I1:
+      case VT_UI1:
+        value.bVal = read<std::uint8_t>();
+        break;
+      case VT_I2:
+      case VT_UI2:
+      case VT_BOOL:
+        value.uiVal = read<std::uint16_t>();
+        break;
+      case VT_I4:
+      case VT_UI4:
+      case VT_INT:
+      case VT_UINT:
+      case VT_ERROR:
+        value.ulVal = read<std::uint32_t>();
+        break;
+      case VT_R4:
+        value.fltVal = static_cast<float>(readDouble(name));
+        break;
+      case VT_R8:
+      case VT_DATE:
+        value.dblVal = readDouble(name);
+        break;
+      case VT_CY:
+        value.llVal = read<std::int64_t>();
+        break;
+      case VT_DISPATCH:
+      case VT_UNKNOWN: {
+        const auto id = read<std::uint32_t>();
+        value = objectValue(type, id != 0 && objects ? objects->objectForId(id) : nullptr);
+        break;
+      }
+      case VT_DECIMAL: {
+        DECIMAL decimal = {};
+        decimal.scale = read<std::uint8_t>();
+        decimal.sign = read<std::uint8_t>();
+        if (decimal.scale > largestDecimalScale) throw QEException(E_UNEXPECTED);
+        decimal.Hi32 = read<std::uint32_t>();
+        decimal.Lo64 = read<std::uint64_t>();
+        value = Variant(decimal);
+        break;
+      }
+      case byteArray: {
+        const std::vector<std::byte> bytes = readBytes(name);
+        value = BytesToVariant({reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()});
+        break;
+      }
+      default:
+        throw QEException(E_UNEXPECTED);
     }
-    case byteArray: {
-      const std::vector<std::byte> bytes = readBytes(name);
-      value = BytesToVariant({reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()});
-      break;
-    }
-    default:
-      throw QEException(E_UNEXPECTED);
+    value.vt = type;
   }
-  value.vt = type;
 }
 
 }  // namespace tv

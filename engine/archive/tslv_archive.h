@@ -80,8 +80,7 @@ class TslvReader final : public RecordReader {
   void endCollection() override {}
 
   std::vector<std::byte> readBytes(std::u16string_view) override { return readBlock(read<std::uint32_t>()); }
-  using RecordReader::readVariant;
-  void readVariant(std::u16string_view name, Variant& value, ObjectsById* objects) override;
+  void readVariants(std::u16string_view name, std::span<Variant> values, ObjectsById* objects) override;
   bool readBool(std::u16string_view) override { return read<std::uint16_t>() != 0; }
   double readDouble(std::u16string_view) override;
   std::int64_t readInt64(std::u16string_view) override { return read<std::int64_t>(); }

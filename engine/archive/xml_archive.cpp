@@ -233,31 +233,34 @@ std::int32_t XmlArchiveReader::readEnum(std::u16string_view name) {
 
 std::vector<std::byte> XmlArchiveReader::readBytes(std::u16string_view name) { return Base64Decode(readString(name)); }
 
-void XmlArchiveReader::readVariant(std::u16string_view name, Variant& value, ObjectsById* objects) {
-  value.clear();
+void XmlArchiveReader::readVariants(std::u16string_view name, std::span<Variant> values, ObjectsById* objects) {
+  for (Variant& value : values) value = readValue(name, objects);
+}
+
+Variant XmlArchiveReader::readValue(std::u16string_view name, ObjectsById* objects) {
   const XmlElement element = nextValue(name);
   const std::string& text = element.text;
   const VARTYPE type = typeOfName(element.attribute("vt")).value_or(VT_BSTR);
   switch (type) {
     case VT_EMPTY:
-      return;
-    case VT_NULL:
-      value.vt = VT_NULL;
-      return;
+      return {};
+    case VT_NULL: {
+      Variant null;
+      null.vt = VT_NULL;
+      return null;
+    }
     case VT_UNKNOWN:
     case VT_DISPATCH: {
       const auto id = parse<std::uint32_t>(text);
       if (!id) fail();
-      if (*id != 0 && objects) value = objectValue(type, objects->objectForId(*id));
-      return;
+      return *id != 0 && objects ? objectValue(type, objects->objectForId(*id)) : Variant();
     }
     case byteArray: {
       const std::vector<std::byte> bytes = Base64Decode(fromUtf8(text));
-      value = BytesToVariant({reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()});
-      return;
+      return BytesToVariant({reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()});
     }
     default:
-      value = toType(text, type);
+      return toType(text, type);
   }
 }
 

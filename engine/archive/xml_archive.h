@@ -50,8 +50,7 @@ class XmlArchiveReader final : public RecordReader {
   void endCollection() override { endRecord(); }
 
   std::vector<std::byte> readBytes(std::u16string_view name) override;
-  using RecordReader::readVariant;
-  void readVariant(std::u16string_view name, Variant& value, ObjectsById* objects) override;
+  void readVariants(std::u16string_view name, std::span<Variant> values, ObjectsById* objects) override;
   bool readBool(std::u16string_view name) override;
   double readDouble(std::u16string_view name) override;
   std::int64_t readInt64(std::u16string_view name) override;
@@ -69,6 +68,7 @@ class XmlArchiveReader final : public RecordReader {
   Integer readInteger(std::u16string_view name);
   void findChild();
   XmlElement nextValue(std::u16string_view name);
+  Variant readValue(std::u16string_view name, ObjectsById* objects);
 
   XmlElements elements_;
   std::size_t depth_ = 0;  // of the innermost open record

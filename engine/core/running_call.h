@@ -29,6 +29,8 @@ class RunningCall {
       if (((objects && call->object_ == addressOf(objects)) || ...)) return true;
     return false;
   }
+  // Whether it is in the middle of any such call.
+  static bool isAny() { return innermost_; }
   // Throws QE_E_BUSY with its text if so.
   template <class... T>
   static void refuseWithin(const T*... objects) {

@@ -41,12 +41,6 @@ void CQERowset::cleanUp() {
   }
 }
 
-// For calls that would take the row away that a running one works on.
-void CQERowset::requireIdle() {
-  RunningCall::refuseWithin(this, source_.get());
-  if (std::exchange(isOutdated_, false)) Invalidate();
-}
-
 // ---- State ----
 
 QERowsetStateEnum CQERowset::state() {
@@ -65,9 +59,7 @@ bool CQERowset::isOpenNow() {
   }
 }
 
-void CQERowset::requireOpen() {
-  if (!isOpen()) throw QEException(E_FAIL, message::rowsetIsClosed);
-}
+void CQERowset::failAsClosed() { throw QEException(E_FAIL, message::rowsetIsClosed); }
 
 HRESULT CQERowset::get_State(QERowsetStateEnum* state) {
   if (!state) return report(E_POINTER);
@@ -119,7 +111,7 @@ template <class Move>
 HRESULT CQERowset::withMoveEvents(QEMoveTypeEnum type, Move&& move) {
   HRESULT result = E_FAIL;
   const auto complete = [&] {
-    if (std::exchange(isOutdated_, false)) Invalidate();
+    followInvalidation();
     if (description_.tellsOfMoves)
       fire(&_IQERowsetEvents::MoveComplete, this, type, SUCCEEDED(result) ? QEEventStatus_Ok : QEEventStatus_Error);
   };
@@ -144,9 +136,17 @@ HRESULT CQERowset::moveForHost(QEMoveTypeEnum type) {
 }
 
 HRESULT CQERowset::MoveFirst() { return moveForHost(QEMoveFirst); }
-HRESULT CQERowset::MoveNext() { return moveForHost(QEMoveNext); }
 HRESULT CQERowset::MovePrevious() { return moveForHost(QEMovePrevious); }
 HRESULT CQERowset::MoveLast() { return moveForHost(QEMoveLast); }
+
+HRESULT CQERowset::MoveNext() {
+  if (!isNextRowUpToSource()) return moveForHost(QEMoveNext);
+  return method([&] {
+    const HRESULT result = step(QEMoveNext);
+    followInvalidation();
+    return result;
+  });
+}
 
 HRESULT CQERowset::moveOnNullRecord(QEMoveTypeEnum type) {
   const Position end = isForward(type) ? Position::BehindLast : Position::BeforeFirst;
@@ -166,16 +166,33 @@ void CQERowset::goToFirstRow() {
   step(QEMoveFirst);
 }
 
+// One move of the source.
+inline Landing CQERowset::go(RowMove move) {
+  Landing landing = Landing::NoRow;
+  forgetKeptValues();
+  try {
+    landing = callSource([&] { return source_->move(move); });
+  } catch (...) {
+    leaveRow();
+    followInvalidation();
+    throw;
+  }
+  if (landing != Landing::SameRow) leaveRow();
+  if (landing == Landing::Row || landing == Landing::SameRow) keptRow_ = source_->keptRow();
+  return landing;
+}
+
 HRESULT CQERowset::step(QEMoveTypeEnum type) {
   const bool forward = isForward(type);
   const RowMove onward = forward ? RowMove::Next : RowMove::Previous;
   const bool startsOver = isToAnEnd(type) || position_ == Position::None;
   if (startsOver && !source_->findsRowsByKey()) hasOwnTest_ = false;
-  Landing landing = go(!startsOver ? onward : forward ? RowMove::First : RowMove::Last);
-  while (landing == Landing::Row || landing == Landing::SameRow) {  // the same one may have failed its test before
-    position_ = Position::Row;                                      // from where its values are read
-    if (isMember()) break;
-    landing = go(onward);
+  Landing landing;
+  for (RowMove next = !startsOver ? onward : forward ? RowMove::First : RowMove::Last;; next = onward) {
+    landing = go(next);
+    if (landing != Landing::Row && landing != Landing::SameRow) break;  // the same one may have failed its test before
+    position_ = Position::Row;                                          // from where its values are read
+    if (!isTested() || isMember()) break;
   }
   isPending_ = landing == Landing::Pending;
   isEmpty_ = landing == Landing::NoRow && startsOver;
@@ -184,27 +201,6 @@ HRESULT CQERowset::step(QEMoveTypeEnum type) {
   position_ = forward ? Position::BehindLast : Position::BeforeFirst;
   if (!source_->reportsNoRow() && !parentTest_) return S_OK;
   return isToAnEnd(type) ? QE_E_ROWSET_EMPTY : S_FALSE;
-}
-
-// One move of the source.
-Landing CQERowset::go(RowMove move) {
-  Landing landing = Landing::NoRow;
-  forgetKeptValues();
-  try {
-    landing = callSource([&] { return source_->move(move); });
-  } catch (...) {
-    leaveRow();
-    throw;
-  }
-  if (landing != Landing::SameRow) leaveRow();
-  if (landing == Landing::Row || landing == Landing::SameRow) keptRow_ = source_->keptRow();
-  return landing;
-}
-
-// Columns read again, and children start over.
-void CQERowset::leaveRow() {
-  ++row_;
-  for (const auto& child : childHierarchies_) child->Invalidate();
 }
 
 HRESULT CQERowset::get_Bookmark(VARIANT* bookmark) {
@@ -234,12 +230,6 @@ HRESULT CQERowset::put_Bookmark(VARIANT bookmark) {
       return S_OK;
     });
   });
-}
-
-bool CQERowset::isAtOrClosed(Position end) {
-  if (useNullRecord_) return isAt(end) || !isOpen();
-  if (!isEmpty_) requireOpen();  // without a parent's value to look for, a source needn't have been opened
-  return isAt(end);
 }
 
 HRESULT CQERowset::get_BOF(VARIANT_BOOL* isBefore) {

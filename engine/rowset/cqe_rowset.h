@@ -134,7 +134,7 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
     return kept;
   }
   // All of them, if the source keeps them side by side.
-  const Variant* keptRow() const { return hasRow() ? keptRow_ : nullptr; }
+  const Variant* keptRow() const { return keptRow_; }
   // Where the value is kept, or `value` when it had to be read to there.
   const Variant* readValue(std::size_t column, Variant& value);
 
@@ -177,13 +177,30 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
     keptRow_ = nullptr;
   }
   bool isBusy() const { return RunningCall::isWithin(this, source_.get()); }
-  void requireIdle();
+  // For calls that would take the row away that a running one works on.
+  void requireIdle() {
+    RunningCall::refuseWithin(this, source_.get());
+    followInvalidation();
+  }
+  void followInvalidation() {
+    if (isOutdated_) {
+      isOutdated_ = false;
+      Invalidate();
+    }
+  }
   bool isOpen() { return isOnOpenRow() || isOpenNow(); }
   bool isOnOpenRow() const { return state_ == QERowsetOpen && position_ == Position::Row; }  // it would have told
   bool isOpenNow();
-  void requireOpen();
+  void requireOpen() {
+    if (!isOpen()) failAsClosed();
+  }
+  [[noreturn]] static void failAsClosed();
   bool isAt(Position end) const { return isEmpty_ || position_ == end; }  // of an open rowset
-  bool isAtOrClosed(Position end);
+  bool isAtOrClosed(Position end) {
+    if (useNullRecord_) return isAt(end) || !isOpen();
+    if (!isEmpty_) requireOpen();  // without a parent's value to look for, a source needn't have been opened
+    return isAt(end);
+  }
 
   void save(const SaveTarget& target, QESaveFormatEnum format, QEEncapsulateRowsetOptionEnum parts,
             std::int32_t maximumRows);
@@ -194,7 +211,17 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   HRESULT moveOnNullRecord(QEMoveTypeEnum type);
   HRESULT step(QEMoveTypeEnum type);
   Landing go(RowMove move);
-  void leaveRow();
+  // As in most moves: nobody is to be told, and nothing else has a say in which row it is.
+  bool isNextRowUpToSource() const {
+    return isOnOpenRow() && knowsParentRow_ && !isTested() && !isOutdated_ && !mayHaveSinks() &&
+           childHierarchies_.empty() && !RunningCall::isAny();
+  }
+  // Columns read again, and children start over.
+  void leaveRow() {
+    ++row_;
+    keptRow_ = nullptr;
+    for (const auto& child : childHierarchies_) child->Invalidate();
+  }
 
   const ComPtr<CQERowsets>& children();
   ComPtr<CQERowset> parentRowset() const;
@@ -209,11 +236,11 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
 
   Position position_ = Position::None;
   std::uint64_t row_ = 1;
-  bool hasKeptValues_ = false;  // columns refer to values that the source keeps
-  const Variant* keptRow_ = nullptr;
-  bool isEmpty_ = false;        // known to have no row
-  bool useNullRecord_ = false;  // one row of nulls stands for all
-  bool isPending_ = false;      // the first row comes when the source has opened
+  bool hasKeptValues_ = false;        // columns refer to values that the source keeps
+  const Variant* keptRow_ = nullptr;  // only while there is a row
+  bool isEmpty_ = false;              // known to have no row
+  bool useNullRecord_ = false;        // one row of nulls stands for all
+  bool isPending_ = false;            // the first row comes when the source has opened
   bool isSourceTelling_ = false;
   bool isOutdated_ = false;                   // invalidated while it moved
   QERowsetStateEnum state_ = QERowsetClosed;  // as the source said last
@@ -241,6 +268,10 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   void findKeyColumns();
   std::optional<RowsByKey> lookUpByKey();  // none when no row can have the key
   CompiledCriteria compile(IQERangeInfoNode* criteria, IQEParameterValues* parameterValues);
+  // Whether rows of the source may not belong to the rowset.
+  bool isTested() const {
+    return !hasOwnTest_ || ownTest_ || parentTest_ || selection_ || (isFoundByKey_ && !orderTests_.empty());
+  }
   bool isMember();  // the source's current row
   const VARIANT& value(std::size_t column) override;
 
@@ -265,7 +296,7 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   std::vector<KeyValue> key_;
   std::vector<std::size_t> outerColumns_;  // of the parent, if the whole key comes from there
 
-  bool knowsParentRow_ = false;  // whose conditions the source has, too
+  bool knowsParentRow_ = false;  // whose conditions the source has, too; never with a null record
   std::optional<CompiledCriteria> parentTest_;
   bool hasOwnTest_ = false;  // made anew for each walk through the rows
   std::optional<CompiledCriteria> ownTest_;

@@ -21,10 +21,11 @@ HRESULT CQERowsetColumn::get_Value(VARIANT* value) {
   // Hosts call nothing as often as this. Mostly there is but a value to be copied.
   const Variant* const row = value && !mayHaveSinks() ? rowset_.keptRow() : nullptr;
   if (!row || !HasFieldType(row[position_], type_)) return fetchValue(value);
-  *value = {};
-  if (ownsContent(row[position_].vt)) return VariantCopy(value, &row[position_]);
   *value = row[position_];
-  return S_OK;
+  if (value->vt == VT_BSTR) return assignOut(&value->bstrVal, view(row[position_].bstrVal));
+  if (!ownsContent(value->vt)) return S_OK;
+  value->vt = VT_EMPTY;
+  return VariantCopy(value, &row[position_]);
 }
 
 HRESULT CQERowsetColumn::fetchValue(VARIANT* value) {

@@ -148,7 +148,7 @@ bool SavedRows::readRow() {
   if (!isRow && !header.matches(tag::rowsetDataEnd)) throw QEException(QE_E_INVALID_XML_FORMAT, message::invalidXml);
   if (isRow) {
     const std::size_t count = std::min<std::size_t>(archive.beginCollection(tag::columnValues), values_.size());
-    for (std::size_t i = 0; i < count; ++i) archive.readVariant(columnValue, values_[i], nullptr);
+    archive.readVariants(columnValue, std::span(values_).first(count));
     clearFrom(count);
     archive.endCollection();
   }

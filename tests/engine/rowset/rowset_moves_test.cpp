@@ -136,6 +136,23 @@ TEST_F(RowsetMoves, CallsInTheMiddleOfAMoveAreRefused) {
   EXPECT_EQ(ask(rowset.get(), &IQERowset::get_State), QERowsetClosed);
 }
 
+TEST_F(RowsetMoves, InvalidatedInTheMiddleOfAMoveItStartsAnew) {
+  auto data = numbers({1, 2, 3});
+  const auto rowset = rowsetOf(data);
+  for (const HRESULT result : {S_OK, E_FAIL}) {
+    rowset->MoveFirst();
+    EXPECT_EQ(rowset->MoveNext(), S_OK);
+    data.whileMoving = [&](RowSourceListener*) {
+      EXPECT_EQ(rowset->MoveNext(), QE_E_BUSY);
+      EXPECT_EQ(rowset->Invalidate(), S_OK);
+      if (FAILED(result)) throw QEException(result);
+    };
+    EXPECT_EQ(rowset->MoveNext(), result);
+    data.whileMoving = nullptr;
+    EXPECT_EQ(number(rowset.get()), 1);
+  }
+}
+
 TEST_F(RowsetMoves, SinksMayAskWhileTheSourceTells) {
   auto data = numbers({1, 2});
   const auto rowset = rowsetOf(data);
