@@ -151,14 +151,6 @@ std::optional<std::string> Column::readWhole(Statement& statement) const {
   return bytes;
 }
 
-std::string Column::readCut(Statement& statement, const std::byte* row) const {
-  const SQLLEN size = length(row);
-  std::string bytes;
-  const bool hasValue =
-      statement.read(ordinal_, bufferType_, bytes, size > 0 ? static_cast<std::size_t>(size) : longest_);
-  return hasValue ? bytes : std::string();
-}
-
 void Column::convert(std::string_view bytes, std::uint32_t type, VARIANT& value) const {
   convert(bytes, value);
   if (type != valueType_ && type != QEUnknownValue) convertTo(value, type);

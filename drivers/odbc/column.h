@@ -55,8 +55,6 @@ class Column {
 
   // Reads a value of any length in the source's current row; none for a null.
   std::optional<std::string> readWhole(Statement& statement) const;
-  // The whole of a value that is cut in the row.
-  std::string readCut(Statement& statement, const std::byte* row) const;
 
   // `value` is empty before.
   void convert(std::string_view bytes, std::uint32_t type, VARIANT& value) const;

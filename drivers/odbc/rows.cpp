@@ -87,7 +87,7 @@ std::optional<std::string_view> Rows::value(std::size_t column) {
   if (!columns_[column].isCut(row_)) return columns_[column].cell(row_);
   const auto lock = statement_->source().lock();
   if (const std::string* known = block_.longValue(number_, column)) return *known;
-  return block_.addLongValue(number_, column, columns_[column].readCut(*statement_, row_));
+  return block_.addLongValue(number_, column, columns_[column].readWhole(*statement_).value_or(std::string()));
 }
 
 void Rows::fetchOn() {
@@ -171,7 +171,7 @@ void Rows::readCutValues(RowBlock& block, std::int64_t first) {
                      SQLUSMALLINT{SQL_LOCK_NO_CHANGE});
     for (std::size_t i = 0; i < columns_.size(); ++i)
       if (columns_[i].isCut(block.row(number)))
-        block.addLongValue(number, i, columns_[i].readCut(*statement_, block.row(number)));
+        block.addLongValue(number, i, columns_[i].readWhole(*statement_).value_or(std::string()));
   }
   if (usesArrays_) return;
   arraySize_ = 1;
@@ -206,7 +206,7 @@ void Rows::readLongValues(RowBlock& block) {
   const std::int64_t number = block.end() - 1;
   for (std::size_t i = 0; i < columns_.size(); ++i) {
     const bool isUnread = columns_[i].isCut(block.row(number)) && !block.longValue(number, i);
-    if (isUnread) block.addLongValue(number, i, columns_[i].readCut(*statement_, block.row(number)));
+    if (isUnread) block.addLongValue(number, i, columns_[i].readWhole(*statement_).value_or(std::string()));
   }
   hasUnreadValues_ = false;
 }

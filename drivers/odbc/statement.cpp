@@ -116,9 +116,9 @@ SQLLEN Statement::attribute(SQLUSMALLINT column, SQLUSMALLINT attribute) {
   return value;
 }
 
-bool Statement::read(SQLUSMALLINT column, SQLSMALLINT type, std::string& bytes, std::size_t expected) {
+bool Statement::read(SQLUSMALLINT column, SQLSMALLINT type, std::string& bytes) {
   const std::size_t terminator = type == SQL_C_WCHAR ? sizeof(SQLWCHAR) : type == SQL_C_CHAR ? 1 : 0;
-  bytes.resize(expected + terminator);
+  bytes.resize(256);
   for (std::size_t size = 0;;) {
     SQLLEN left = 0;
     const SQLRETURN result = call(SQLGetData, column, type, static_cast<SQLPOINTER>(bytes.data() + size),

@@ -77,8 +77,8 @@ class Statement {
   // Values of the current row, read in the order of their columns.
   std::optional<std::u16string> text(SQLUSMALLINT column);
   std::optional<std::int64_t> number(SQLUSMALLINT column);
-  // A value's bytes, without a terminator; false for a null. One of the expected size comes at once.
-  bool read(SQLUSMALLINT column, SQLSMALLINT type, std::string& bytes, std::size_t expected = 254);
+  // A value's bytes, without a terminator; false for a null.
+  bool read(SQLUSMALLINT column, SQLSMALLINT type, std::string& bytes);
 
   // May come from any thread. Ends the call that is running, and fails those that follow.
   void cancel();
