@@ -43,7 +43,7 @@ const std::filesystem::path& databasePath() {
 std::u16string server() { return environmentValue(u"TVQE_TEST_CONNECTION"); }
 
 std::string connectionString() {
-  if (!server().empty()) return toUtf8(server()) + ";UseDeclareFetch=1;Fetch=1000;BoolsAsChar=0";
+  if (!server().empty()) return toUtf8(server()) + ";UseDeclareFetch=1;Fetch=2000;BoolsAsChar=0";
   return "DRIVER=SQLite3;StepAPI=1;BigInt=1;Database=" + databasePath().string();
 }
 

@@ -55,7 +55,7 @@ constexpr DriverSetting driverSettings[] = {
     {sqliteLibrary, u"NoCreat", u"1"},            // a missing file is a failure
     {sqliteLibrary, u"Timeout", u"10000"},        // milliseconds to wait for a locked file
     {postgresLibrary, u"UseDeclareFetch", u"1"},  // rows come as they are read
-    {postgresLibrary, u"Fetch", u"1000"},         // at a time
+    {postgresLibrary, u"Fetch", u"2000"},         // at a time
     {postgresLibrary, u"BoolsAsChar", u"0"},
 };
 
