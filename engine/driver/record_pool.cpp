@@ -71,6 +71,7 @@ DbRecordPool::Batch DbRecordPool::take() {
   std::unique_lock lock(mutex_);
   while (batches_.empty()) {
     if (isAbandoned_) return {.status = DbErr_Unexpected};
+    hasEnded_ = false;
     isReady_.reset();
     const bool triesHere = !readsAhead_;
     lock.unlock();
@@ -103,8 +104,7 @@ bool DbRecordPool::readNext() noexcept {
   std::size_t count = 0;
   {
     const std::lock_guard lock(mutex_);
-    const bool hasFailed = !batches_.empty() && batches_.back().status != DbErr_NoError;
-    if (hasFailed || recordCount_ == mostRecords_) return false;
+    if (hasEnded_ || recordCount_ == mostRecords_) return false;
     count = std::min(batchSize_, mostRecords_ - recordCount_);
   }
   const auto start = Clock::now();
@@ -127,6 +127,7 @@ bool DbRecordPool::readNext() noexcept {
   if (batch.time > longBatch) batchSize_ = (batchSize_ + 1) / 2;
 
   const std::lock_guard lock(mutex_);
+  hasEnded_ = status != DbErr_NoError;
   recordCount_ += batch.values.size() / columns_.size();
   batches_.splice(batches_.end(), read);
   isReady_.set();

@@ -69,6 +69,7 @@ class DbRecordPool final : private DriverThread::Reader {
   std::mutex mutex_;  // guards what follows
   std::list<Batch> batches_;
   std::size_t recordCount_ = 0;  // in these
+  bool hasEnded_ = false;        // by a failure or the last record; only who wants more has the driver go on
   bool readsAhead_ = !hostThread_;
   bool isAbandoned_ = false;
   Event isReady_;  // a batch, or the end of the thread
