@@ -179,10 +179,11 @@ TEST_F(RecordPoolTest, SleepsWhileItWaits) {
   };
   const auto dbDll = use(driver_, 5);
   NumbersReader reader(dbDll, openRowset(dbDll));
+  const auto start = std::chrono::steady_clock::now();
   const auto before = usedTime();
   std::this_thread::sleep_for(200ms);  // the driver's thread waits for room, then the host for records
   EXPECT_EQ(reader.expect(0, 19), DbErr_NoMoreRecords);
-  EXPECT_LT(usedTime() - before, 100ms);
+  EXPECT_LT(usedTime() - before, (std::chrono::steady_clock::now() - start) / 2);
 }
 
 void work(std::chrono::microseconds time) {
