@@ -30,9 +30,32 @@ class NativeConnection final : public ComObject<IOdbcConnection> {
   const std::shared_ptr<Source> source_;
 };
 
+constexpr std::u16string_view callOpening = u"{call ";
+
 // What stands in parentheses for the command.
 std::u16string subquery(const std::u16string& command) {
+  if (command.starts_with(callOpening))
+    return u"SELECT * FROM " + command.substr(callOpening.size(), command.rfind(u'}') - callOpening.size());
   return command.substr(0, command.find_last_not_of(u"; \t\r\n") + 1) + u'\n';  // behind a comment, too
+}
+
+bool hasOutput(const DbQueryDefinition& query) {
+  return std::ranges::any_of(std::span(query.parameters, query.parameterCount),
+                             [](const DbParameterInfo* parameter) { return isOutput(*parameter); });
+}
+
+// Sources may give a procedure's output as a row, whose columns are called like the parameters.
+bool isOutputRow(Statement& result, const DbQueryDefinition& query) {
+  std::size_t column = 0;
+  for (const DbParameterInfo* parameter : std::span(query.parameters, query.parameterCount)) {
+    if (!isOutput(*parameter)) continue;
+    if (++column > result.columnCount()) return false;
+    const bool isReturned = parameter == query.parameters[0] && returnsValue(query);
+    const auto ordinal = static_cast<SQLUSMALLINT>(column);
+    if (!isReturned && !equalNoCase(textOf(parameter->name), result.attributeText(ordinal, SQL_DESC_LABEL)))
+      return false;
+  }
+  return column > 0 && column == result.columnCount();
 }
 
 }  // namespace
@@ -198,8 +221,8 @@ std::unique_ptr<DriverRowset> Connection::executeQuery(const DriverQuery& query)
   } else if (source_->hasLooseTypes()) {
     sql.text = askForTypes(*statement, sql.text, options.untyped);
   }
-  runCommand(statement, sql, query, options);
-  return std::make_unique<Rowset>(statement, options);
+  std::unique_ptr<Rowset> rows = runCommand(statement, sql, query, options);
+  return rows ? std::move(rows) : std::make_unique<Rowset>(statement, options);
 }
 
 std::shared_ptr<Statement> Connection::startStatement() {
@@ -209,26 +232,37 @@ std::shared_ptr<Statement> Connection::startStatement() {
   return statement;
 }
 
-void Connection::run(Statement& statement, const SqlStatement& sql, const DriverQuery& query, Rowset::Options* result) {
-  const bool isCall = query.definition && callsProcedure(*query.definition) &&
-                      query.definition->parameterCount == sql.parameters.size();
+std::unique_ptr<Rowset> Connection::run(const std::shared_ptr<Statement>& shared, const SqlStatement& sql,
+                                        const DriverQuery& query, Rowset::Options& result) {
+  Statement& statement = *shared;
+  const bool isCall = query.definition && callsProcedure(*query.definition);
+  const bool givesOutput = isCall && hasOutput(*query.definition);
+  const bool hasDescriptions = isCall && query.definition->parameterCount == sql.parameters.size();
   std::deque<Parameter> parameters;
-  statement.prepare(sql.text);
   for (const Owned<DbValue>& value : sql.parameters) {
     const std::size_t index = parameters.size();
-    parameters.emplace_back(*source_, *value, isCall ? query.definition->parameters[index] : nullptr);
+    parameters.emplace_back(*source_, *value, hasDescriptions ? query.definition->parameters[index] : nullptr);
     parameters.back().bind(statement, static_cast<SQLUSMALLINT>(index + 1));
   }
   SQLSMALLINT count = 0;
   statement.call(SQLNumParams, &count);
   if (std::cmp_greater(count, parameters.size()))  // PostgreSQL's driver may run it all the same
     throw DriverError(queryFailed, u"The command has a parameter without a value. Give each of them one.");
-  if (result && source_->inventsDates()) executeForDateTexts(statement, sql.text, *result);
+  const bool isPlainCall = isCall && !sql.text.starts_with(callOpening);
+  if (source_->inventsDates() && !givesOutput && !isPlainCall) executeForDateTexts(statement, sql.text, result);
   else statement.execute();
+  std::unique_ptr<Rowset> rows;
+  if (givesOutput && query.parameterOutput && statement.columnCount() && !isOutputRow(statement, *query.definition)) {
+    rows = std::make_unique<Rowset>(shared, result);
+    rows->detach();
+    while (statement.nextResult() && !isOutputRow(statement, *query.definition)) {
+    }
+  }
   statement.call(SQLFreeStmt, SQLUSMALLINT{SQL_RESET_PARAMS});
   for (std::size_t i = 0; query.parameterOutput && i < parameters.size(); ++i) {
     if (parameters[i].isOutput()) query.parameterOutput[i] = parameters[i].result().release();
   }
+  return rows;
 }
 
 // PostgreSQL's driver loses infinity, years before Christ and long ones, and takes long for the rest. So the server
@@ -252,62 +286,63 @@ void Connection::executeForDateTexts(Statement& statement, const std::u16string&
   }
   if (!hasDates) return statement.execute();
   try {
-    statement.prepare(u"SELECT " + values + u" FROM (" + subquery(text) + u") AS result (" + names + u")");
-    statement.execute();
+    statement.prepare(u"WITH result (" + names + u") AS (" + subquery(text) + u") SELECT " + values + u" FROM result");
+    if (text.starts_with(callOpening)) statement.executeWithoutCursor();  // what it writes is there at once
+    else statement.execute();
     result.columns = std::move(columns);
   } catch (const DriverError&) {
-    if (!statement.wasNotUnderstood()) throw;
-    statement.prepare(text);  // which is no query, but something like an INSERT
+    if (!statement.wasNotUnderstood() && !statement.wasNotSupported()) throw;
+    statement.prepare(text);  // which has no place there, like another WITH that changes data
     statement.execute();
   }
 }
 
-void Connection::runCommand(std::shared_ptr<Statement>& statement, const SqlStatement& sql, const DriverQuery& query,
-                            Rowset::Options& result) {
+std::unique_ptr<Rowset> Connection::runCommand(std::shared_ptr<Statement>& statement, const SqlStatement& sql,
+                                               const DriverQuery& query, Rowset::Options& result) {
   const bool isCall = query.definition && callsProcedure(*query.definition);
+  bool mayHaveRun = false;
+  std::unique_ptr<Rowset> rows;
   try {
-    run(*statement, sql, query, isCall ? nullptr : &result);
+    statement->prepare(sql.text);
+    if (isCall) statement->describe();
+    mayHaveRun = true;
+    rows = run(statement, sql, query, result);
   } catch (const DriverError& error) {
     if (!isCall || !statement->wasNotUnderstood()) throw;
-    runPlainCall(statement, query, error);
+    rows = runPlainCall(statement, query, result, error, mayHaveRun);
   }
-  if (isCall) takeOutputRow(statement, query);
+  if (isCall && isOutputRow(*statement, *query.definition)) takeOutputRow(statement, query);
+  return rows;
 }
 
-// Not every source knows ODBC's call for all that it can call. What isn't understood does nothing.
-void Connection::runPlainCall(std::shared_ptr<Statement>& statement, const DriverQuery& query,
-                              const DriverError& failure) {
+// Not every source knows ODBC's call for all that it can call. A procedure that may have run, and failed at a command
+// of its own, isn't called again: as a query only functions are.
+std::unique_ptr<Rowset> Connection::runPlainCall(std::shared_ptr<Statement>& statement, const DriverQuery& query,
+                                                 Rowset::Options& result, const DriverError& failure, bool mayHaveRun) {
   for (const bool isQuery : {true, false}) {
     statement = startStatement();
     try {
-      return run(*statement, writePlainCall(dialect_, *query.definition, isQuery), query);
+      const SqlStatement sql = writePlainCall(dialect_, *query.definition, isQuery);
+      statement->prepare(sql.text);
+      return run(statement, sql, query, result);
     } catch (const DriverError& error) {
-      const bool mayBeCall = isQuery && !returnsValue(*query.definition) && statement->wasNotUnderstood();
-      if (!mayBeCall) throw DriverError(error.status(), error.texts()[0], failure.texts());
+      const bool isNoFunction = isQuery && !returnsValue(*query.definition) && statement->wasNotUnderstood();
+      if (isNoFunction && mayHaveRun) throw failure;
+      if (!isNoFunction) throw DriverError(error.status(), error.texts()[0], failure.texts());
     }
   }
+  return nullptr;
 }
 
-// Sources may give a procedure's output as a row, whose columns are called like the parameters. What they write to the
-// parameters themselves isn't always of their type.
+// What sources write to the parameters themselves isn't always of their type.
 void Connection::takeOutputRow(std::shared_ptr<Statement>& statement, const DriverQuery& query) {
-  std::deque<std::pair<std::size_t, Parameter>> outputs;
-  for (std::size_t i = 0; i < query.definition->parameterCount; ++i) {
-    Parameter output(*source_, {}, query.definition->parameters[i]);
-    if (output.isOutput()) outputs.emplace_back(i, std::move(output));
-  }
-  if (outputs.empty() || statement->columnCount() != outputs.size()) return;
-  for (SQLUSMALLINT column = 1; const auto& [number, output] : outputs) {
-    const std::u16string_view name = textOf(query.definition->parameters[number]->name);
-    const bool isReturned = number == 0 && returnsValue(*query.definition);
-    if (!isReturned && !equalNoCase(name, statement->attributeText(column, SQL_DESC_LABEL))) return;
-    ++column;
-  }
   const bool hasRow = statement->fetch();
-  for (SQLUSMALLINT column = 1; auto& [number, output] : outputs) {
-    if (hasRow) output.fetch(*statement, column++);
-    if (!query.parameterOutput) continue;
-    Owned<DbValue>::destroy(std::exchange(query.parameterOutput[number], output.result().release()));
+  for (std::size_t i = 0, column = 0; query.parameterOutput && i < query.definition->parameterCount; ++i) {
+    const DbParameterInfo* const description = query.definition->parameters[i];
+    if (!isOutput(*description)) continue;
+    Parameter output(*source_, {}, description);
+    if (hasRow) output.fetch(*statement, static_cast<SQLUSMALLINT>(++column));
+    Owned<DbValue>::destroy(std::exchange(query.parameterOutput[i], output.result().release()));
   }
   statement = startStatement();  // without rows, as after any call
 }
@@ -371,7 +406,8 @@ void Connection::parseExpressionOnServer(DbFieldInfo& field, std::span<DbTableIn
   Rowset::Options options;
   if (source_->hasLooseTypes()) {
     text = askForTypes(*statement, text, options.untyped);
-    run(*statement, {text, {}}, {});
+    statement->prepare(text);
+    run(statement, {text, {}}, {}, options);
   } else {
     statement->prepare(text);
     statement->describe();

@@ -53,11 +53,14 @@ class Connection final : public DriverConnection {
   // A text with the same result, behind which stand the types of those columns that have none.
   std::u16string askForTypes(Statement& statement, const std::u16string& text, std::vector<std::size_t>& untyped) const;
   void executeForDateTexts(Statement& statement, const std::u16string& text, Rowset::Options& result);
-  // `result` says how its rows are to be read, unless they come as they are.
-  void run(Statement& statement, const SqlStatement& sql, const DriverQuery& query, Rowset::Options* result = nullptr);
-  void runCommand(std::shared_ptr<Statement>& statement, const SqlStatement& sql, const DriverQuery& query,
-                  Rowset::Options& result);
-  void runPlainCall(std::shared_ptr<Statement>& statement, const DriverQuery& query, const DriverError& failure);
+  // Runs what was prepared. `result` says how its rows are to be read. Those of a call with output are returned, for
+  // the statement goes on to what stands behind them.
+  std::unique_ptr<Rowset> run(const std::shared_ptr<Statement>& statement, const SqlStatement& sql,
+                              const DriverQuery& query, Rowset::Options& result);
+  std::unique_ptr<Rowset> runCommand(std::shared_ptr<Statement>& statement, const SqlStatement& sql,
+                                     const DriverQuery& query, Rowset::Options& result);
+  std::unique_ptr<Rowset> runPlainCall(std::shared_ptr<Statement>& statement, const DriverQuery& query,
+                                       Rowset::Options& result, const DriverError& failure, bool mayHaveRun);
   void takeOutputRow(std::shared_ptr<Statement>& statement, const DriverQuery& query);
   std::vector<Owned<DbFieldInfo>> describeResult(const DbTableInfo& procedure);
   std::vector<Owned<DbFieldInfo>> fieldsOfLooseTypes(const DbTableInfo& table);

@@ -48,12 +48,18 @@ std::string textOfDecimal(const DECIMAL& decimal) {
   return toUtf8(text.view());
 }
 
-}  // namespace
-
-Parameter::Parameter(const Source& source, const DbValue& value, const DbParameterInfo* description) {
+SQLSMALLINT directionOf(const DbParameterInfo& description) {
   static constexpr SQLSMALLINT directions[] = {SQL_PARAM_INPUT, SQL_PARAM_INPUT, SQL_PARAM_OUTPUT,
                                                SQL_PARAM_INPUT_OUTPUT, SQL_PARAM_OUTPUT};
-  if (description && description->direction < std::size(directions)) direction_ = directions[description->direction];
+  return description.direction < std::size(directions) ? directions[description.direction] : SQL_PARAM_INPUT;
+}
+
+}  // namespace
+
+bool isOutput(const DbParameterInfo& description) { return directionOf(description) != SQL_PARAM_INPUT; }
+
+Parameter::Parameter(const Source& source, const DbValue& value, const DbParameterInfo* description) {
+  if (description) direction_ = directionOf(*description);
   if (value.valueKind == DbValueKind_Single) {
     take(source, value.valueType, value.data);
   } else if (value.valueKind != DbValueKind_None) {

@@ -6,6 +6,8 @@
 
 namespace tv::odbc {
 
+bool isOutput(const DbParameterInfo& description);
+
 // A value that travels beside a statement instead of in its text. It must stay in its place until the
 // statement was executed.
 class Parameter {

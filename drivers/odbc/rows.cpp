@@ -82,6 +82,15 @@ bool Rows::hasReadAll() const {
   return hasEnded_ && !failure_;
 }
 
+void Rows::detach() {
+  const auto lock = statement_->source().lock();
+  keepsCursor_ = true;
+  setAsideFor(*statement_);
+  if (failure_) std::rethrow_exception(failure_);
+  statement_->call(SQLFreeStmt, SQLUSMALLINT{SQL_UNBIND});
+  if (usesArrays_) statement_->setAttribute(SQL_ATTR_ROW_ARRAY_SIZE, SQLULEN{1});
+}
+
 std::optional<std::string_view> Rows::value(std::size_t column) {
   if (columns_[column].isNull(row_)) return std::nullopt;
   if (!columns_[column].isCut(row_)) return columns_[column].cell(row_);
@@ -192,7 +201,7 @@ void Rows::bind(std::byte* row) {
 void Rows::endReading() {
   hasEnded_ = true;
   statement_->source().removePending(*this);
-  statement_->closeCursor();  // so that it locks nothing
+  if (!keepsCursor_) statement_->closeCursor();  // so that it locks nothing
 }
 
 void Rows::endWithFailure() noexcept {

@@ -28,6 +28,8 @@ class Rows final : private PendingRows {
   // Reads them all, and returns the last one's number.
   std::int64_t count();
   bool hasReadAll() const;
+  // Reads them all to a file, and leaves the statement to its next result.
+  void detach();
 
   // Of the current row; none for a null. Valid until another row is current.
   std::optional<std::string_view> value(std::size_t column);
@@ -76,6 +78,7 @@ class Rows final : private PendingRows {
   std::int64_t fetched_ = 0;
   bool hasUnreadValues_ = false;  // the row that was fetched last, beside its cells
   bool hasEnded_ = false;
+  bool keepsCursor_ = false;    // at their end, for there are more results
   std::exception_ptr failure_;  // that ended the rows
   std::optional<RowFile> file_;
 };

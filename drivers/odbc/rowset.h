@@ -37,6 +37,8 @@ class Rowset final : public DriverRowset {
   DbHandle getBookmark() override;  // a row's number
   std::uint32_t getNRecords() override;
 
+  // Leaves the statement to its next result. The rows stay.
+  void detach() { rows_->detach(); }
   void cancel() { statement_->cancel(); }
 
  private:

@@ -11,6 +11,9 @@
 namespace tv::odbc {
 namespace {
 
+// An attribute of PostgreSQL's driver: the setting UseDeclareFetch, while connected.
+constexpr SQLINTEGER declareFetchAttribute = 65539;
+
 Handle makeEnvironment() {
   Handle environment(SQL_HANDLE_ENV, nullptr);
   SQLSetEnvAttr(environment.get(), SQL_ATTR_ODBC_VERSION, reinterpret_cast<SQLPOINTER>(SQL_OV_ODBC3), 0);
@@ -110,6 +113,16 @@ std::u16string Source::text(SQLUSMALLINT information) const {
   std::array<char, 4096> buffer{};
   if (!SQL_SUCCEEDED(SQLGetInfo(handle(), information, buffer.data(), buffer.size(), &bytes))) return {};
   return fromUtf8(buffer.data());
+}
+
+bool Source::usesCursors() const {
+  SQLULEN uses = 0;
+  return inventsDates_ &&
+         SQL_SUCCEEDED(SQLGetConnectAttr(handle(), declareFetchAttribute, &uses, sizeof uses, nullptr)) && uses;
+}
+
+void Source::useCursors(bool uses) {
+  if (inventsDates_) SQLSetConnectAttr(handle(), declareFetchAttribute, reinterpret_cast<SQLPOINTER>(SQLULEN{uses}), 0);
 }
 
 // Answers have 16 or 32 bits.

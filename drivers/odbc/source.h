@@ -51,6 +51,10 @@ class Source {
   // PostgreSQL's driver gives today, or a part of it, for a date that it can't express, unless it is asked for texts.
   bool inventsDates() const { return inventsDates_; }
 
+  // Whether PostgreSQL's driver reads what is executed next through a cursor. Others don't tell.
+  bool usesCursors() const;
+  void useCursors(bool uses);
+
   // What the source says of itself: empty, or `otherwise`, when it doesn't.
   std::u16string text(SQLUSMALLINT information) const;
   SQLUINTEGER number(SQLUSMALLINT information, SQLUINTEGER otherwise = 0) const;

@@ -84,9 +84,30 @@ bool Statement::trySetAttribute(SQLINTEGER attribute, SQLULEN value) {
 }
 
 void Statement::execute() {
-  call(SQLExecute);
+  try {
+    call(SQLExecute);
+  } catch (const DriverError&) {
+    // A cursor takes no WITH that changes data, and is refused before anything has run.
+    if (!source_->usesCursors() || !wasNotSupported()) throw;
+    return executeWithoutCursor();
+  }
   describe();
+  if (columnCount_ == 0) nextResult();
+}
+
+void Statement::executeWithoutCursor() {
+  const auto lock = source_->lock();
+  const bool usesCursors = source_->usesCursors();
+  source_->useCursors(false);
+  const auto restore = [&](void*) { source_->useCursors(usesCursors); };
+  const std::unique_ptr<void, decltype(restore)> restorer(this, restore);
+  execute();
+}
+
+bool Statement::nextResult() {
+  columnCount_ = 0;
   while (columnCount_ == 0 && call(SQLMoreResults) != SQL_NO_DATA) describe();
+  return columnCount_ != 0;
 }
 
 void Statement::describe() {

@@ -60,10 +60,16 @@ class Statement {
 
   // Whether it failed since the source doesn't understand the command, and so did nothing.
   bool wasNotUnderstood() const { return failedWith("42"); }
+  // The same for one that it can't run in this way.
+  bool wasNotSupported() const { return failedWith("0A"); }
 
   void prepare(std::u16string_view text) { callWithTexts(SQLPrepareW, SQLPrepare, text); }
   // Goes to the first result with columns, if there is one.
   void execute();
+  // The same where the driver would read through a cursor, which keeps changes of data waiting or refuses them.
+  void executeWithoutCursor();
+  // The next one with columns; false when there is none.
+  bool nextResult();
   // Learns the columns without executing.
   void describe();
   bool fetch() { return call(SQLFetch) != SQL_NO_DATA; }

@@ -603,19 +603,25 @@ TEST_F(QueriedRows, OfProceduresNeedNoListedColumns) {
   if (isSqlite()) return;  // it has none
   makeTable(u"called", u"a INTEGER, b VARCHAR(10)");
   run(u"INSERT INTO called VALUES (3, 'x'), (4, 'y')");
-  const std::u16string postgres[] = {
+  const std::vector<std::u16string> postgres = {
       u"FUNCTION call_rows(n INTEGER) RETURNS SETOF called LANGUAGE sql AS 'SELECT * FROM called WHERE a > n'",
       u"PROCEDURE call_nothing(n INTEGER) LANGUAGE sql AS 'DELETE FROM called WHERE a = n'",
       u"PROCEDURE call_out(n INTEGER, INOUT m INTEGER) LANGUAGE plpgsql AS 'BEGIN m := n * 2; END'",
       u"FUNCTION call_value(n INTEGER) RETURNS INTEGER LANGUAGE sql AS 'SELECT n + 1'",
       u"FUNCTION call_writing(n INTEGER) RETURNS SETOF called LANGUAGE sql AS "
       u"'INSERT INTO called VALUES (n * 3, ''z'') RETURNING *'"};
-  const std::u16string mariaDb[] = {u"PROCEDURE call_rows(n INTEGER) SELECT * FROM called WHERE a > n",
-                                    u"PROCEDURE call_nothing(n INTEGER) DELETE FROM called WHERE a = n",
-                                    u"PROCEDURE call_out(n INTEGER, OUT m INTEGER) SET m = n * 2",
-                                    u"FUNCTION call_value(n INTEGER) RETURNS INTEGER DETERMINISTIC RETURN n + 1",
-                                    u"PROCEDURE call_writing(n INTEGER) INSERT INTO called VALUES (n * 3, 'z') "
-                                    u"RETURNING a, b"};
+  const std::vector<std::u16string> mariaDb = {
+      u"PROCEDURE call_rows(n INTEGER) SELECT * FROM called WHERE a > n",
+      u"PROCEDURE call_nothing(n INTEGER) DELETE FROM called WHERE a = n",
+      u"PROCEDURE call_out(n INTEGER, OUT m INTEGER) SET m = n * 2",
+      u"PROCEDURE call_both(n INTEGER, OUT m INTEGER, OUT t VARCHAR(10)) BEGIN "
+      u"SELECT * FROM called WHERE a > n; SELECT 'more'; "
+      u"SET m = n * 2, t = 'after'; END",
+      u"PROCEDURE call_failing(n INTEGER) BEGIN "
+      u"INSERT INTO called VALUES (n, 'once'); SELECT * FROM no_table; END",
+      u"FUNCTION call_value(n INTEGER) RETURNS INTEGER DETERMINISTIC RETURN n + 1",
+      u"PROCEDURE call_writing(n INTEGER) INSERT INTO called VALUES (n * 3, 'z') "
+      u"RETURNING a, b"};
   for (const std::u16string& procedure : isPostgres() ? postgres : mariaDb) run(u"CREATE " + procedure);
   const auto call = [&](const char16_t* name) {
     const auto procedure = table(name);
@@ -641,6 +647,12 @@ TEST_F(QueriedRows, OfProceduresNeedNoListedColumns) {
   };
   EXPECT_EQ(call(u"call_rows"), Rows{"4 y"});
   EXPECT_EQ(call(u"call_out"), Rows{"out 6"});
+  if (isMariaDb()) {
+    EXPECT_EQ(call(u"call_both"), (Rows{"4 y", "out 6", "out after"}));
+    EXPECT_NE(call(u"call_failing").at(0).find("no_table"), std::string::npos);
+    EXPECT_EQ(rows(u"SELECT a FROM called WHERE b = 'once'").size(), 1u);
+    run(u"DELETE FROM called WHERE b = 'once'");
+  }
   EXPECT_EQ(call(u"call_value"), Rows{"out 4"});
   EXPECT_EQ(call(u"call_nothing"), Rows());
   EXPECT_EQ(rows(u"SELECT a FROM called").size(), 1u);

@@ -129,10 +129,34 @@ TEST_F(DriverValues, DatesThatAreNoneOfAVariantAreTexts) {
   for (std::size_t i = 0; i < std::size(texts); ++i) EXPECT_EQ(show(row[i]), show(Variant(texts[i])));
   EXPECT_EQ(show(row[5]), show(date(2026, 2, 28)));
   EXPECT_EQ(show(row[6]), show(date(9999, 12, 31, MakeDbTime(23, 59, 59))));
+}
 
+TEST_F(DriverValues, OfCommandsThatWriteThem) {
+  if (!isPostgres()) GTEST_SKIP() << "has no such commands";
   makeTable(u"dates", u"id SERIAL, d DATE");
-  EXPECT_EQ(rows(u"INSERT INTO dates (d) VALUES ('2026-02-28') RETURNING d").size(), 1);
-  EXPECT_EQ(rows(u"SELECT id, d FROM dates").size(), 1);
+  const std::u16string insert = u"INSERT INTO dates (d) VALUES ('infinity') RETURNING ";
+  run(u"CREATE FUNCTION write_date() RETURNS SETOF DATE LANGUAGE sql AS $$ " + insert + u"d $$");
+  const std::pair<std::u16string, std::string> commands[] = {
+      {insert + u"d", "8:infinity"},
+      {u"{call write_date()}", "8:infinity"},
+      {u"WITH written AS (" + insert + u"id) SELECT id FROM written", "3:3"},
+      {u"WITH written AS (" + insert + u"id) SELECT DATE '2026-02-28' FROM written", show(date(2026, 2, 28))},
+  };
+  std::size_t count = 0;
+  for (const auto& [command, expected] : commands) {
+    SCOPED_TRACE(toUtf8(command));
+    const DbHandle rowset = open(command);
+    // The changes are there before the rows are read, for others, too.
+    std::optional<Owned<DbLogonInfo>> returned;
+    DbHandle other = 0, counted = 0;
+    expectNoError(driver_->DbLogonServer(*logonTo(connectionString()), returned, false, u"", other, &error_));
+    expectNoError(
+        driver_->DbExecuteQuery(other, 3, nullptr, nullptr, u"SELECT id FROM dates", {}, counted, nullptr, &error_));
+    EXPECT_EQ(readAll(counted).size(), ++count);
+    driver_->DbLogoffServer(other);
+    EXPECT_EQ(show(readAll(rowset).at(0)[0]), expected);
+  }
+  run(u"DROP FUNCTION write_date");
 }
 
 TEST_F(DriverValues, LongOnesBesideShortOnes) {
