@@ -237,6 +237,8 @@ HRESULT CQERowset::get_BOF(VARIANT_BOOL* isBefore) {
 }
 
 HRESULT CQERowset::get_EOF(VARIANT_BOOL* isBehind) {
+  // Hosts ask before each row.
+  if (isBehind && isOnOpenRow()) return assignOut(isBehind, false);
   return answer(isBehind, [&] { return isAtOrClosed(Position::BehindLast); });
 }
 
