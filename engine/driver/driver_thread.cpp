@@ -1,6 +1,7 @@
 #include "driver/driver_thread.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace tv {
 
@@ -152,11 +153,12 @@ void DriverThread::serve() {
     // The lock was held since the queue was found empty, unless something was done.
     if (!readAhead(lock) && requests == 0) wake_.wait(lock);
   }
+  const auto unanswered = std::exchange(requests_, {});  // out of reach of withdraw()
   lock.unlock();
   // Nothing is added any more.
   for (Reader* reader : readers_) reader->abandon();
   CoUninitialize();
-  for (Request* request : requests_) request->done.set();
+  for (Request* request : unanswered) request->done.set();
   ended_.set();
 }
 

@@ -8,10 +8,11 @@
 #include <filesystem>
 #include <future>
 #include <latch>
-#include <thread>
 #include <semaphore>
 #include <set>
+#include <thread>
 
+#include "driver/driver_thread_pool.h"
 #include "driver_test.h"
 
 namespace tv {
@@ -46,6 +47,18 @@ struct HeldCall {
     };
   }
 };
+
+// Makes a call on a thread of its own, and returns when that waits for the driver's thread.
+std::jthread callThatWaits(std::function<void()> call) {
+  Event waits;
+  std::jthread host([&waits, call = std::move(call)] {
+    runPosted();  // from now on the thread can be posted to
+    postToThread(currentThreadId(), [&] { waits.set(); });
+    call();
+  });
+  waits.wait();
+  return host;
+}
 
 const std::set thisThread{std::this_thread::get_id()};
 
@@ -198,12 +211,9 @@ TEST_F(DriverTest, ServesCallersInTheirOrder) {
   std::vector<std::jthread> hosts;
   hosts.emplace_back([&] { getInfo(*dbDll); });
   held.isRunning.wait();
-  hosts.emplace_back([&] { dbDll->DbFreeBookmark(1); });
-  std::this_thread::sleep_for(50ms);
-  hosts.emplace_back([&] { dbDll->DbCloseRowset(1); });
-  std::this_thread::sleep_for(50ms);
-  hosts.emplace_back([&] { dbDll->DbLogoffServer(connection); });
-  std::this_thread::sleep_for(50ms);
+  hosts.push_back(callThatWaits([&] { dbDll->DbFreeBookmark(1); }));
+  hosts.push_back(callThatWaits([&] { dbDll->DbCloseRowset(1); }));
+  hosts.push_back(callThatWaits([&] { dbDll->DbLogoffServer(connection); }));
   held.mayGoOn.count_down();
   hosts.clear();
   std::vector<std::string> order;
@@ -436,18 +446,56 @@ TEST_F(DriverTest, AnswersCallsThatWaitWhenTheThreadsStop) {
     return dbDll->DbFetchDatabaseType(type);
   });
   held.isRunning.wait();
-  auto waiting = std::async(std::launch::async, [&] { return getInfo(*dbDll); });
-  std::this_thread::sleep_for(50ms);
+  DbErr answer = DbErr_NoError;
+  std::jthread waiting = callThatWaits([&] { answer = getInfo(*dbDll); });
+  const auto thread = DriverThreadPool::instance().getThread(driver.name());
   auto end = std::async(std::launch::async, TermDbThreadPool);
-  std::this_thread::sleep_for(50ms);
+  thread->stop();  // the end may come to it only after the call
   held.mayGoOn.count_down();
   EXPECT_EQ(running.get(), DbErr_NoError);
-  EXPECT_EQ(waiting.get(), DbErr_Unexpected);
+  waiting.join();
+  EXPECT_EQ(answer, DbErr_Unexpected);
   end.get();
   EXPECT_EQ(getInfo(*dbDll), DbErr_Unexpected);
 
   InitDbThreadPool();
   EXPECT_EQ(getInfo(*use(driver)), DbErr_NoError);
+}
+
+// Cancels a caller's query at the very end of the thread.
+struct LateCancel : DriverThread::Reader {
+  LateCancel(DriverThread& thread, const void* caller) : thread(thread), caller(caller) { thread.add(*this, caller); }
+  bool readNext() noexcept override { return false; }
+  void abandon() noexcept override { wasInTime = thread.withdraw(caller); }
+
+  DriverThread& thread;
+  const void* const caller;
+  bool wasInTime = false;
+};
+
+TEST_F(DriverTest, CancelsNothingThatTheEndOfItsThreadAnswers) {
+  DriverThread thread;
+  const int caller = 0;
+  LateCancel cancel(thread, &caller);
+  std::latch isRunning{1};
+  std::latch mayGoOn{1};
+  std::jthread running([&] {
+    thread.run(nullptr, [&] {
+      isRunning.count_down();
+      mayGoOn.wait();
+    });
+  });
+  isRunning.wait();
+  auto outcome = DriverThread::Outcome::HasRun;
+  std::jthread waiting = callThatWaits([&] {
+    outcome = thread.run(
+        &caller, [] {}, true);
+  });
+  thread.stop();
+  mayGoOn.count_down();
+  waiting.join();
+  EXPECT_EQ(outcome, DriverThread::Outcome::Stopped);
+  EXPECT_FALSE(cancel.wasInTime);
 }
 
 TEST_F(DriverTest, StartsAndStopsWithSessions) {

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
-#include <limits>
 #include <thread>
 
 #include "driver_test.h"
@@ -133,21 +132,24 @@ TEST_F(RecordPoolTest, GoesOnBehindARowWhoseValuesCannotBeRead) {
 
 TEST_F(RecordPoolTest, ServesOthersBetweenTwoRecords) {
   driver_->tables = {numbers(100'000)};
-  driver_->onCall = [](std::string_view entryPoint) {
-    if (entryPoint == "DbReadRecord") std::this_thread::sleep_for(10ms);
+  std::atomic<int> reads = 0, readsBeforeCall = 0;
+  driver_->onCall = [&](std::string_view entryPoint) {
+    if (entryPoint == "DbGetInfo") readsBeforeCall = reads.load();
+    if (entryPoint != "DbReadRecord") return;
+    ++reads;
+    std::this_thread::sleep_for(10ms);
   };
   const auto dbDll = use(driver_, 100'000);
   NumbersReader reader(dbDll, openRowset(dbDll));
   reader.read();
-  // On a busy machine some calls come late to the driver's thread, but not all of them.
-  auto fewestReads = std::numeric_limits<std::ptrdiff_t>::max();
+  int readsBeforeWait = 0;
   for (int i = 0; i < 10; ++i) {
-    const auto before = driver_->countCalls("DbReadRecord");
+    ASSERT_TRUE(postToThread(currentThreadId(), [&] { readsBeforeWait = reads; }));  // runs while the call waits
     std::uint32_t answer = 0;
     EXPECT_EQ(dbDll->DbGetInfo(0, 1, answer), DbErr_NoError);
-    fewestReads = std::min(fewestReads, driver_->countCalls("DbReadRecord") - before);
+    runPosted();  // if there was no need to wait
+    EXPECT_LE(readsBeforeCall, readsBeforeWait + 1);  // one may have begun already
   }
-  EXPECT_LE(fewestReads, 1);
 }
 
 TEST_F(RecordPoolTest, GivesTheFirstRecordBeforeThereAreOthers) {
