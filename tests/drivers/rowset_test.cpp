@@ -4,6 +4,7 @@
 #include <tvplatform/text.h>
 
 #include <chrono>
+#include <ctime>
 #include <thread>
 
 #include "drivers/query_parts.h"
@@ -352,8 +353,10 @@ TEST_F(DriverRowsets, CanceledFromAnotherThread) {
       isSqlite()    ? u"WITH RECURSIVE r(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM r) SELECT COUNT(*) FROM r"
       : isMariaDb() ? u"SELECT sleep(1000)"
                     : u"SELECT pg_sleep(1000)";
-  std::thread canceler([&] {
+  std::thread canceler([&, start = std::clock()] {
     std::this_thread::sleep_for(200ms);
+    // On a busy machine the query may begin late. SQLite runs it in this process.
+    while (isSqlite() && std::clock() - start < CLOCKS_PER_SEC / 10) std::this_thread::sleep_for(10ms);
     driver_->DbCancelQuery(connection_, 0);
   });
   DbHandle rowset = 0;
