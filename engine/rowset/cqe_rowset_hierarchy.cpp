@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <compare>
 
+#include "core/driver_values.h"
 #include "core/getters.h"
 #include "core/variants.h"
 #include "driverkit/values.h"
@@ -23,10 +24,18 @@ std::optional<std::int64_t> wholeNumber(const VARIANT& value) {
   return decimal.sign ? -magnitude : magnitude;
 }
 
+// A source may keep any text in its columns. It has dates as texts, too, and numbers before them.
+std::partial_ordering compareWithText(const VARIANT& first, const VARIANT& second) {
+  const auto isNumber = [](const VARIANT& value) { return value.vt != VT_BSTR && value.vt != VT_DATE; };
+  if (isNumber(first) || isNumber(second)) return isNumber(second) <=> isNumber(first);
+  return VariantToString(first) <=> VariantToString(second);
+}
+
 // Of numbers and dates, to their last digit.
 std::partial_ordering compare(const VARIANT& first, const VARIANT& second) {
   const auto firstWhole = wholeNumber(first), secondWhole = wholeNumber(second);
   if (firstWhole && secondWhole) return *firstWhole <=> *secondWhole;
+  if (first.vt == VT_BSTR || second.vt == VT_BSTR) return compareWithText(first, second);
   if (first.vt == VT_DECIMAL || second.vt == VT_DECIMAL || first.vt == VT_DATE)
     return CompareVariants(first, second, QEUnknownValue, false) <=> HRESULT{VARCMP_EQ};
   return VariantGetDouble(first) <=> VariantGetDouble(second);

@@ -199,6 +199,27 @@ TEST_F(QueriedRows, NumbersOfOtherTypesMeetInLinks) {
   EXPECT_EQ(rowsOfQuery(), (Rows{"1 1", "3000000000 -"}));
 }
 
+// SQLite keeps any text in a column. Rows that a key finds are compared with it as their source would.
+TEST_F(QueriedRows, TextsAmongDatesAndNumbersMeetOthersInLinks) {
+  if (!isSqlite()) GTEST_SKIP();
+  makeTable(u"plain", u"k INTEGER, day DATE, n INTEGER");
+  makeTable(u"odd", u"k INTEGER, day DATE, n INTEGER");
+  run(u"INSERT INTO plain VALUES (1, '2026-03-01', 5)");
+  run(u"INSERT INTO odd VALUES (1, '2026-02-01', 4), (1, '2026-04-01', 6), (1, '', ''), (1, 'soon', 'many')");
+  for (const std::u16string name : {u"day", u"n"}) {
+    for (const QELinkOperatorEnum comparison : {QELessThanLink, QEGreaterThanOrEqualLink, QENotEqualLink}) {
+      const auto rows = [&](bool hasKey) {
+        startQuery();
+        require({u"plain.k", u"plain." + name, u"2:odd." + name, u"2:odd.k"});
+        link(u"plain." + name, u"2:odd." + name, QEInnerJoin, comparison);
+        if (hasKey) link(u"plain.k", u"2:odd.k");
+        return rowsOfQuery();
+      };
+      EXPECT_EQ(rows(true), rows(false)) << toUtf8(name) << ", comparison " << comparison;
+    }
+  }
+}
+
 TEST_F(QueriedRows, TextsOfFixedLengthMeetOthersInLinks) {
   makeTable(u"fixed_texts", u"x CHAR(10)");
   makeTable(u"free_texts", u"y VARCHAR(10)");
