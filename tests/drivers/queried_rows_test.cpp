@@ -150,12 +150,15 @@ struct QueriedRows : SourceUnderTest {
 TEST_F(QueriedRows, NumbersAreComparedAsNumbers) {
   makeTable(u"numbers", u"b INTEGER, s SMALLINT, d DECIMAL(10,2)");
   run(u"INSERT INTO numbers VALUES (1, 1, 1), (2, 2, 2), (3, 3, 3)");
+  for (const std::u16string column : {u"b", u"s", u"d"})
+    run(u"CREATE INDEX numbers_" + column + u" ON numbers (" + column + u")");
   require({u"numbers.b"});
   for (const char16_t* name : {u"numbers.b", u"numbers.s", u"numbers.d"}) {
     SCOPED_TRACE(toUtf8(name));
     const auto is = [&](QERangeOperatorEnum test, const Variant& value) { return where(condition(name, test, value)); };
     EXPECT_EQ(is(QESelectIfGreaterThan, Variant(1.5)), (Rows{"2", "3"}));
     EXPECT_EQ(is(QESelectIfEqual, Variant(1.5)), Rows());
+    EXPECT_EQ(is(QESelectIfEqual, Variant(1.999)), Rows());
     EXPECT_EQ(is(QESelectIfNotEqual, Variant(1.5)), (Rows{"1", "2", "3"}));
     EXPECT_EQ(is(QESelectIfLessThan, Variant(1.5)), Rows{"1"});
     EXPECT_EQ(is(QESelectIfGreaterThan, Variant(u"1.5")), (Rows{"2", "3"}));

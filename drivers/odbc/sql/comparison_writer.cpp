@@ -4,6 +4,7 @@
 
 #include <array>
 #include <charconv>
+#include <cmath>
 
 #include "driverkit/dates.h"
 #include "driverkit/values.h"
@@ -105,7 +106,9 @@ std::u16string ComparisonWriter::isAmong(const FieldTest& test, const std::vecto
       if (auto number = mayBeNumber ? numberIn(*value) : std::nullopt) plainOnes.push_back(std::move(*number));
     }
   }
-  if (plainOnes.size() == 1) {
+  if (plainOnes.size() == 1 && !test.isNegated && mayBeRounded(test.field, *plainOnes[0])) {
+    conditions.push_back(compared(test.operand, u"IN", u"(" + expressions_.value(*plainOnes[0]) + u", NULL)"));
+  } else if (plainOnes.size() == 1) {
     conditions.push_back(compared(test.operand, test.isNegated ? u"<>" : u"=", expressions_.value(*plainOnes[0])));
   } else if (!plainOnes.empty()) {
     const std::u16string list = inParentheses(expressions_.values(pointersTo(plainOnes)));
@@ -117,6 +120,16 @@ std::u16string ComparisonWriter::isAmong(const FieldTest& test, const std::vecto
   }
   for (const Interval& interval : intervals) conditions.push_back(isWithin(test, interval));
   return combinedPart(std::move(conditions), !test.isNegated);
+}
+
+// MariaDB looks a single number up in an index as the column would keep it, and finds 2 for 1.5. In a list it doesn't.
+bool ComparisonWriter::mayBeRounded(const DbFieldInfo& field, const DbValue& value) const {
+  const std::uint32_t type = resultTypeOf(field);
+  const bool isExact = isNumber(type) && type != QENumberValue;
+  if (forDisplay_ || dialect_.hasLooseTypes || dialect_.infersTypes || !isExact || !isNumber(value.valueType))
+    return false;
+  const double number = toDouble(value);
+  return number != std::trunc(number);
 }
 
 std::u16string ComparisonWriter::isWithin(const FieldTest& test, const Interval& interval) {
