@@ -151,14 +151,18 @@ class ParentLinks::CriteriaBuilder {
 
   ComPtr<IQERangeInfoNode> condition(const ComPtr<IQEField>& field, QERangeOperatorEnum rangeOperator,
                                      const Variant& value) const {
-    if (VariantIsNull(value) || isNoTruth(field.get(), value)) return nullptr;
+    if (VariantIsNull(value)) return nullptr;
     const auto node = make<CQERangeInfoNode>(SessionLink::counted(session_.get()));
     ThrowIfFailed(node->put_Field(field.get()));
     ThrowIfFailed(node->put_Operator(rangeOperator));
-    const HRESULT result = node->put_Value(value);
-    // What the field can't hold is no value of it, either.
-    if (result == DISP_E_TYPEMISMATCH) return nullptr;
-    ThrowIfFailed(result);
+    const HRESULT result = isNoTruth(field.get(), value) ? DISP_E_TYPEMISMATCH : node->put_Value(value);
+    if (result != DISP_E_TYPEMISMATCH) {
+      ThrowIfFailed(result);
+      return node;
+    }
+    // What the field can't hold differs from all of its values, and can't be compared otherwise.
+    if (rangeOperator != QESelectIfNotEqual) return nullptr;
+    ThrowIfFailed(node->put_Operator(QESelectIfNotIsNull));
     return node;
   }
 

@@ -251,6 +251,14 @@ TEST_F(QueriedRows, OnlyOneIsTrueAndOnlyZeroIsFalse) {
     else link(u"2:truths.t", u"numbers.n");
     EXPECT_EQ(rowsOfQuery(), startsWithNumbers ? pairs : (Rows{"False 0", "True 1"}));
   }
+  for (const bool startsWithNumbers : {true, false}) {
+    startQuery();
+    require({u"numbers.n", u"2:truths.t"});
+    if (startsWithNumbers) link(u"numbers.n", u"2:truths.t", QEInnerJoin, QENotEqualLink);
+    else link(u"2:truths.t", u"numbers.n", QEInnerJoin, QENotEqualLink);
+    EXPECT_EQ(rowsOfQuery(), startsWithNumbers ? (Rows{"0 True", "1 False", "5 False", "5 True"})
+                                               : (Rows{"False 1", "False 5", "True 0", "True 5"}));
+  }
   startQuery();
   require({u"numbers.n", u"2:truths.t"});
   EXPECT_EQ(where(condition(u"numbers.n", QESelectIfEqual, Variant(field(u"2:truths.t").get()))), pairs);

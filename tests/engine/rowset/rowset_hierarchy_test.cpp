@@ -85,6 +85,32 @@ TEST_F(RowsetHierarchy, FractionEqualsNoWholeNumber) {
   EXPECT_EQ(rows, (std::vector<Values>{{}, {}, {2}}));
 }
 
+TEST_F(RowsetHierarchy, WhatAFieldCantHoldDiffersFromAllItsValues) {
+  const auto data = [](QEValueTypeEnum type, std::initializer_list<Variant> values) {
+    MemoryRows::Data data{.fields = {{.name = u"N", .type = type}}, .rows = {}};
+    for (const Variant& value : values) data.rows.push_back({value});
+    return data;
+  };
+  const struct {
+    MemoryRows::Data parent;
+    MemoryRows::Data child;
+    std::size_t equal;
+    std::size_t different;
+  } cases[] = {
+      {data(QEInt32sValue, {Variant(5)}), data(QEBooleanValue, {Variant(true), Variant(), Variant(false)}), 0, 2},
+      {data(QEInt32sValue, {Variant(1)}), data(QEBooleanValue, {Variant(true), Variant(), Variant(false)}), 1, 1},
+      {data(QEStringValue, {Variant(u"x")}), data(QEInt32sValue, {Variant(0), Variant(), Variant(1)}), 0, 2},
+  };
+  for (auto test : cases) {
+    const auto parent = rowsetOf(test.parent);
+    const auto child = rowsetOf(test.child);
+    for (const auto& [comparison, count] : {std::pair(QEEqualLink, test.equal), {QENotEqualLink, test.different}}) {
+      parent->AttachChildRowset(child.get(), link(field(parent.get()), comparison, field(child.get())).get());
+      EXPECT_EQ(all(child.get()).size(), count);
+    }
+  }
+}
+
 TEST_F(RowsetHierarchy, HostMayLetGoOfAParentWhoseValueIsRead) {
   auto parentData = numbers({2});
   auto childData = numbers({1, 2});
