@@ -21,6 +21,10 @@ std::unique_ptr<ByteSink> openTarget(const SaveTarget& target) {
   throw QEException(QE_E_NO_DESTINATION, message::noDestination);
 }
 
+Spool makeSpool(std::u16string_view directory) {
+  return Spool(toNativePath(directory.empty() ? temporaryDirectory() : directory));
+}
+
 void handOver(const SaveTarget& target, const ByteSink& sink, Variant (*valueOf)(const std::vector<std::byte>&)) {
   if (const auto* memory = dynamic_cast<const MemorySink*>(&sink)) *target.memory = valueOf(memory->bytes).detach();
 }
@@ -52,12 +56,17 @@ std::unique_ptr<ByteSource> openSource(const SaveSource& source, bool isXml) {
 
 }  // namespace
 
-void saveXml(const SaveTarget& target, const std::function<void(XmlWriter&)>& writeContent) {
+void saveXml(const SaveTarget& target, std::u16string_view tempDirectory,
+             const std::function<void(XmlWriter&)>& writeContent) {
   const std::unique_ptr<ByteSink> sink = openTarget(target);
   const bool isText = dynamic_cast<const MemorySink*>(sink.get());
-  XmlWriter writer(*sink, isText ? XmlEncoding::utf16 : XmlEncoding::utf8);
+  // A host's stream may change what is being saved, so it gets nothing before all is written.
+  const bool isHosts = dynamic_cast<const StreamSink*>(sink.get());
+  Spool spool = makeSpool(tempDirectory);
+  XmlWriter writer(isHosts ? spool : *sink, isText ? XmlEncoding::utf16 : XmlEncoding::utf8);
   writeContent(writer);
   writer.flush();
+  if (isHosts) spool.copyTo(*sink);
   sink->finish();
   handOver(target, *sink, textOf);
 }
@@ -65,12 +74,12 @@ void saveXml(const SaveTarget& target, const std::function<void(XmlWriter&)>& wr
 void saveArchive(QESaveFormatEnum format, const SaveTarget& target, std::u16string_view tempDirectory,
                  const std::function<void(RecordWriter&)>& writeContent) {
   if (format & QESaveFormat_Xml)
-    return saveXml(target, [&](XmlWriter& writer) {
+    return saveXml(target, tempDirectory, [&](XmlWriter& writer) {
       XmlArchiveWriter archive(writer);
       writeContent(archive);
     });
   const std::unique_ptr<ByteSink> sink = openTarget(target);
-  Spool spool(toNativePath(tempDirectory.empty() ? temporaryDirectory() : tempDirectory));
+  Spool spool = makeSpool(tempDirectory);
   TslvWriter archive(spool);
   writeContent(archive);
   const SaveLayers layers{.compress = (format & QESaveFormat_CompressData) != 0,

@@ -29,7 +29,8 @@ void saveArchive(QESaveFormatEnum format, const SaveTarget& target, std::u16stri
                  const std::function<void(RecordWriter&)>& writeContent);
 
 // The same for any other XML.
-void saveXml(const SaveTarget& target, const std::function<void(XmlWriter&)>& writeContent);
+void saveXml(const SaveTarget& target, std::u16string_view tempDirectory,
+             const std::function<void(XmlWriter&)>& writeContent);
 
 struct SaveSource {
   std::u16string fileName;

@@ -12,12 +12,14 @@ namespace tv {
 
 // Holds bytes for a time: an archive until it is complete, since lengths stand before what they count, or rows that
 // are sorted or looked up. What is too large for memory goes into a temporary file.
-class Spool {
+class Spool final : public ByteSink {
  public:
   explicit Spool(std::filesystem::path directory, std::size_t memoryLimit = 64 << 20)
       : directory_(std::move(directory)), memoryLimit_(memoryLimit) {}
 
   void append(Bytes data);
+  void write(Bytes data) override { append(data); }
+  void finish() override {}
   // Over bytes that were appended already.
   void overwrite(std::uint64_t position, Bytes data);
   // From there on; good until the next call. There must be as many.

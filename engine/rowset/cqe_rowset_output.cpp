@@ -12,13 +12,15 @@ void CQERowset::save(const SaveTarget& target, QESaveFormatEnum format, QEEncaps
   requireOpen();
   constexpr int contents = QEEncapsulateRowset_IncludeSchema | QEEncapsulateRowset_IncludeData;
   if (!(parts & contents)) parts = static_cast<QEEncapsulateRowsetOptionEnum>(parts | contents);
-  if ((format & QESaveFormat_Xml) && (parts & QEEncapsulateRowset_DynamicXmlSchema))
-    return saveXml(target, [&](XmlWriter& writer) { WriteRowsetXml(*this, parts, maximumRows, writer); });
-
-  if (!isOnRow() && !isAt(Position::BehindLast)) move(QEMoveNext);
   const SessionRef session = this->session();
   const auto owner = session ? engineObject<CQESession>(session->sessionInterface()) : nullptr;
-  saveArchive(format, target, owner ? owner->temporaryPath() : std::u16string(),
+  const std::u16string tempDirectory = owner ? owner->temporaryPath() : std::u16string();
+  if ((format & QESaveFormat_Xml) && (parts & QEEncapsulateRowset_DynamicXmlSchema))
+    return saveXml(target, tempDirectory,
+                   [&](XmlWriter& writer) { WriteRowsetXml(*this, parts, maximumRows, writer); });
+
+  if (!isOnRow() && !isAt(Position::BehindLast)) move(QEMoveNext);
+  saveArchive(format, target, tempDirectory,
               [&](RecordWriter& archive) { SaveRows(*this, parts, maximumRows, archive); });
 }
 

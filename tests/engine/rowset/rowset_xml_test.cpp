@@ -5,6 +5,7 @@
 #include <pugixml.hpp>
 #include <sstream>
 
+#include "engine/archive/byte_stream.h"
 #include "engine/rowset/rowset_fixture.h"
 #include "temporary_directory.h"
 
@@ -108,6 +109,28 @@ TEST_F(RowsetXml, TakesRowsFromTheFirstOneOn) {
   EXPECT_EQ(number(rowset.get()), 3);
   auto none = numbers({});
   EXPECT_EQ(xmlOf(opened(none).get()), "failed " + std::to_string(QE_E_ROWSET_EMPTY & 0xFFFF));
+}
+
+TEST_F(RowsetXml, HostsStreamMayMoveTheRowset) {
+  auto data = numbers({});
+  for (int i = 0; i < 20'000; ++i) data.rows.push_back({Variant(i)});
+  const auto rowset = opened(data);
+  for (const int options : {0, int{QEEncapsulateRowset_DynamicXmlSchema}}) {
+    std::string expected;
+    for (const bool moves : {false, true}) {
+      const auto stream = make<ByteStream>();
+      if (moves)
+        stream->onCall = [&, isFirst = true]() mutable {
+          if (std::exchange(isFirst, false)) rowset->MoveFirst();
+        };
+      rowset->MoveFirst();
+      ASSERT_EQ(rowset->Encapsulate(Variant(static_cast<IUnknown*>(stream.get())), QESaveFormat_Xml, 0,
+                                    static_cast<QEEncapsulateRowsetOptionEnum>(options), nullptr),
+                S_OK);
+      EXPECT_TRUE(!moves || stream->bytes == expected);
+      expected = stream->bytes;
+    }
+  }
 }
 
 TEST_F(RowsetXml, ShowsValuesOfOtherTypesThanTheirColumns) {
