@@ -99,12 +99,13 @@ void publish(const SessionRef& session, const ComPtr<CQEErrors>& errors) {
   if (session) session->setLastError(errors);
 }
 
-// An error that can't be recorded for lack of memory still is an error: its result reaches the caller.
+// An error that can't be recorded, for lack of memory perhaps, still is an error: its result reaches the caller.
 template <class Action>
 HRESULT withoutFailing(HRESULT result, Action action) {
   try {
     action();
-  } catch (const std::exception&) {
+  } catch (...) {
+    // The report would have been the place to tell of this.
   }
   return result;
 }
