@@ -89,7 +89,7 @@ void read(IQEParameter* parameter, Getter getter, Value& value) {
 bool isSame(const Variant& left, const Variant& right, QEValueTypeEnum type) {
   try {
     return CompareVariants(left, right, type, true) == VARCMP_EQ;
-  } catch (const ResultError&) {
+  } catch (...) {
     return false;  // not even comparable
   }
 }

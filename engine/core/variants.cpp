@@ -8,6 +8,8 @@
 #include <optional>
 
 #include "core/cqe_range_value.h"
+#include "core/errors.h"
+#include "core/messages.h"
 #include "core/numbers.h"
 #include "driverkit/variant_dates.h"
 
@@ -171,7 +173,8 @@ SafeArrayElements::SafeArrayElements(SAFEARRAY* array) : array_(array) {
   if (!array) return;
   const std::int32_t count = SafeArrayGetElementCount(array);
   // The array knows its elements; what the VARIANT around it says may be wrong.
-  if (count < 0 || FAILED(SafeArrayGetVartype(array, &type_)) || !isElementType(type_)) throw ResultError(E_UNEXPECTED);
+  if (count < 0 || FAILED(SafeArrayGetVartype(array, &type_)) || !isElementType(type_))
+    throw QEException(E_UNEXPECTED, message::unreadableList);
   void* data = nullptr;
   if (const HRESULT result = SafeArrayAccessData(array, &data); FAILED(result)) throw ResultError(result);
   data_ = static_cast<const std::byte*>(data);

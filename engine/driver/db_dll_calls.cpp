@@ -457,7 +457,7 @@ DbErr DbDll::DbGetForeignKeyInfo(DbHandle connection, const DbTableInfo* primary
 DbErr DbDll::DbBuildCommand(DbHandle connection, const DbQueryDefinition* query, const DbQueryOptionsBlock* options,
                             bool forDisplay, std::u16string& text, Owned<DbErrorInfo>* error) {
   text.clear();
-  return call<&DriverExports::DbBuildCommand>(Gated, error, [&](auto& driver, auto e) {
+  return call<&DriverExports::DbBuildCommand>(LoadsFirst | Gated, error, [&](auto& driver, auto e) {
     DriverText command;
     return command.copyTo(text, driver.DbFreeString,
                           driver.DbBuildCommand(connection, query, options, forDisplay, &command.text, e));

@@ -8,6 +8,7 @@
 
 #include <cmath>
 
+#include "core/errors.h"
 #include "core/variants.h"
 
 namespace tv {
@@ -80,8 +81,8 @@ TEST(ValueTypes, PassOnFailedConversions) {
     try {
       ConvertRangeValue(type, std::move(value));
       return S_OK;
-    } catch (const ResultError& error) {
-      return error.result();
+    } catch (...) {
+      return resultOfException();
     }
   };
   EXPECT_EQ(failure(QEInt8uValue, Variant(300)), DISP_E_OVERFLOW);

@@ -5,6 +5,8 @@
 #include <limits>
 #include <vector>
 
+#include "core/errors.h"
+
 namespace tv {
 namespace {
 
@@ -70,8 +72,8 @@ TEST(Variants, CountElementsOfOneDimensionOnly) {
   EXPECT_EQ(SafeArrayGetElementCount(SafeArray(SafeArrayCreate(VT_I4, 1, bounds)).get()), 3);
   const SafeArray table(SafeArrayCreate(VT_I4, 2, bounds));
   EXPECT_EQ(SafeArrayGetElementCount(table.get()), -1);
-  EXPECT_THROW(SafeArrayElements{table.get()}, ResultError);
-  EXPECT_THROW(SafeArrayElements{list<std::int64_t>(VT_I8, {1}).parray}, ResultError);
+  EXPECT_THROW(SafeArrayElements{table.get()}, QEException);
+  EXPECT_THROW(SafeArrayElements{list<std::int64_t>(VT_I8, {1}).parray}, QEException);
 }
 
 TEST(Variants, FindTheTypeOfAList) {

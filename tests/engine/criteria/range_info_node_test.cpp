@@ -25,6 +25,17 @@ TEST_F(RangeInfoNode, StatesAConditionWithValuesOfTheFieldsType) {
   EXPECT_EQ(VariantGetInt32(ask(created.get(), &IQERangeInfoNode::get_Value)), 1);
 }
 
+TEST_F(RangeInfoNode, SaysWhichListsItCantRead) {
+  const auto created = condition(id, QESelectIfEqual, Variant());
+  const SAFEARRAYBOUND bounds[] = {{1, 0}, {1, 0}};
+  for (const Variant& list :
+       {Variant(SafeArray(VT_I8, 1), VT_I8), Variant(SafeArray(SafeArrayCreate(VT_BSTR, 2, bounds)), VT_BSTR)}) {
+    session->setLastError(nullptr);
+    EXPECT_EQ(created->put_Value(list), E_UNEXPECTED);
+    EXPECT_TRUE(errorText().starts_with(u"The list of values can't be read.")) << toUtf8(errorText());
+  }
+}
+
 TEST_F(RangeInfoNode, TypeDecidesWhatANodeHas) {
   const auto created = condition(id, QESelectIfLike, Variant(5));
   EXPECT_EQ(created->get_ChildNodes(nullptr), QE_E_NOT_AVAILABLE);

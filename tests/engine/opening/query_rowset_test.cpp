@@ -135,5 +135,19 @@ TEST_F(QueryRowsets, ShowTheirCommands) {
   EXPECT_EQ(none.vt, VT_EMPTY);
 }
 
+TEST_F(QueryRowsets, SayThatTheDriverIsMissing) {
+  const auto withoutDriver = newConnection();
+  ComPtr<IQETable> table;
+  withoutDriver->MakeTable(Bstr(u"T").get(), nullptr, Bstr(u"T").get(), nullptr, QETableType_BaseTable, VARIANT_TRUE,
+                           table.put());
+  require({makeField(table, u"f")});
+  Variant none;
+  EXPECT_EQ(info->BuildCommands(VARIANT_FALSE, &none), E_UNEXPECTED);
+  EXPECT_EQ(errorText(), u"No database DLL has been specified.");
+  withoutDriver->put_DatabaseDLL(Bstr(u"absent").get());
+  EXPECT_TRUE(FAILED(info->BuildCommands(VARIANT_FALSE, &none)));
+  EXPECT_EQ(errorText(), u"The database DLL 'tvdb_absent.dll' could not be loaded.");
+}
+
 }  // namespace
 }  // namespace tv
