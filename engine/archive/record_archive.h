@@ -75,6 +75,7 @@ class RecordReader {
   virtual ~RecordReader() = default;
 
   virtual bool isXml() const = 0;
+  virtual bool hasRecord() = 0;  // a further one in the open one
   virtual RecordHeader beginRecord() = 0;
   RecordHeader beginRecord(const PersistTag& expected);
   virtual void endRecord() = 0;  // skips what wasn't read

@@ -73,6 +73,7 @@ class TslvReader final : public RecordReader {
   explicit TslvReader(ByteSource& source) : source_(source), buffer_(65'536) {}
 
   bool isXml() const override { return false; }
+  bool hasRecord() override { return !records_.empty() && position() < records_.back().end; }
   using RecordReader::beginRecord;
   RecordHeader beginRecord() override;
   void endRecord() override;

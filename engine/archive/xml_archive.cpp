@@ -165,10 +165,14 @@ void XmlArchiveWriter::writeVariant(std::u16string_view name, const VARIANT& val
 // ---- Reading ----
 
 // Makes the open record's next child the next element.
-void XmlArchiveReader::findChild() {
+bool XmlArchiveReader::hasRecord() {
   const XmlElement* element = elements_.next();
   for (; element && element->depth > depth_ + 1; element = elements_.next()) elements_.take();
-  if (!element || element->depth <= depth_) fail();
+  return element && element->depth > depth_;
+}
+
+void XmlArchiveReader::findChild() {
+  if (!hasRecord()) fail();
 }
 
 RecordHeader XmlArchiveReader::beginRecord() {

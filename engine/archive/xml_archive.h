@@ -43,6 +43,7 @@ class XmlArchiveReader final : public RecordReader {
   explicit XmlArchiveReader(ByteSource& source) : elements_(source) {}
 
   bool isXml() const override { return true; }
+  bool hasRecord() override;
   using RecordReader::beginRecord;
   RecordHeader beginRecord() override;
   void endRecord() override;

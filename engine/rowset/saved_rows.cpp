@@ -114,7 +114,7 @@ Landing SavedRows::move(RowMove move) {
   place_ = Place::Damaged;
   bool hasRow = false;
   try {
-    hasRow = readSavedData([&] { return readRow(); });
+    hasRow = readSavedData([&] { return (move != RowMove::First || beginRows()) && readRow(); });
   } catch (...) {
     clearFrom(0);
     throw;
@@ -133,8 +133,17 @@ void SavedRows::startOver() {
     // A file may be another one by now.
     if (readDescription() != description_) throw QEException(E_FAIL, message::noSavedRowset);
   }
-  if (!archive_->reader().beginRecord().matches(tag::rowsetData))
-    throw QEException(QE_E_INVALID_XML_FORMAT, message::invalidXml);
+}
+
+// False when nothing but the columns was saved.
+bool SavedRows::beginRows() {
+  RecordReader& archive = archive_->reader();
+  if (!archive.hasRecord()) {
+    archive.endRecord();
+    return false;
+  }
+  if (!archive.beginRecord().matches(tag::rowsetData)) throw QEException(QE_E_INVALID_XML_FORMAT, message::invalidXml);
+  return true;
 }
 
 void SavedRows::clearFrom(std::size_t column) {

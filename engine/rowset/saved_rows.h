@@ -42,6 +42,7 @@ class SavedRows final : public RowSource {
   void open();
   Description readDescription();
   void startOver();
+  bool beginRows();
   bool readRow();
   void clearFrom(std::size_t column);
 

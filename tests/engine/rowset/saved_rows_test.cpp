@@ -112,7 +112,8 @@ std::vector<Texts> everything(IQERowset* rowset) {
   for (const auto& column : columns) {
     const FieldDescription field = describe(ask(column.get(), &IQERowsetColumn::get_Field).get());
     all.push_back({field.name, field.description});
-    for (const std::int32_t part : {static_cast<std::int32_t>(field.type), field.size, field.attributes, field.precision})
+    for (const std::int32_t part :
+         {static_cast<std::int32_t>(field.type), field.size, field.attributes, field.precision})
       all.back().push_back(toText(std::int64_t{part}));
   }
   for (; !ask(rowset, &IQERowset::get_EOF, VARIANT_TRUE); rowset->MoveNext()) {
@@ -216,16 +217,22 @@ TEST_F(SavedRowsTest, AStreamThatCannotGoBackIsReadOnce) {
 }
 
 TEST_F(SavedRowsTest, ARowsetWithoutRowsKeepsItsColumns) {
-  auto data = numbers({});
-  for (const QESaveFormatEnum format : {QESaveFormat_Default, xmlFormat}) {
-    ASSERT_EQ(save(opened(data), fileName(), format), S_OK);
-    const auto loaded = load(fileName(), format);
-    EXPECT_EQ(columnNames(loaded.get()), Texts{u"N"});
-    EXPECT_TRUE(ask(loaded.get(), &IQERowset::get_BOF));
-    EXPECT_TRUE(ask(loaded.get(), &IQERowset::get_EOF));
-    EXPECT_EQ(loaded->MoveFirst(), S_OK);
-    EXPECT_TRUE(ask(loaded.get(), &IQERowset::get_EOF));
-  }
+  auto none = numbers({});
+  auto unsaved = numbers({1, 2});
+  for (const QESaveFormatEnum format : {QESaveFormat_Default, everyLayer, xmlFormat})
+    for (const bool hasNone : {true, false}) {
+      SCOPED_TRACE(format);
+      const auto rowset = opened(hasNone ? none : unsaved);
+      const auto parts = hasNone ? QEEncapsulateRowset_Default : QEEncapsulateRowset_IncludeSchema;
+      ASSERT_EQ(save(rowset, fileName(), format, 0, parts), S_OK);
+      const auto loaded = load(fileName(), format);
+      ASSERT_TRUE(loaded);
+      EXPECT_EQ(columnNames(loaded.get()), Texts{u"N"});
+      EXPECT_TRUE(ask(loaded.get(), &IQERowset::get_BOF));
+      EXPECT_TRUE(ask(loaded.get(), &IQERowset::get_EOF));
+      EXPECT_EQ(loaded->MoveFirst(), S_OK);
+      EXPECT_TRUE(ask(loaded.get(), &IQERowset::get_EOF));
+    }
 }
 
 TEST_F(SavedRowsTest, WhatCannotBeReadIsNotSavedAsNothing) {
