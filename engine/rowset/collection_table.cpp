@@ -107,21 +107,11 @@ Variant fieldName(IItem* item, HRESULT (IItem::*fieldsOf)(IQEFields**), std::siz
 
 // ---- The tables ----
 
-Variant connectionString(IQEConnection* connection) {
-  const auto logon = engineObject<CQEProperties>(ask(connection, &IQEConnection::get_LogonProperties).get());
-  if (!logon) return valueOf(connection, &IQEConnection::get_ConnectionString);
-  const auto shown = logon->clone(logon->sessionLink());
-  for (const std::u16string_view name : passwordNames)
-    if (const auto password = engineObject<CQEProperty>(shown->findProperty(name).get()))
-      password->addAttributes(QEPropAttribute_Password);
-  return valueOf(shown.get(), &IQEProperties::ToString);
-}
-
 constexpr Column connections[] = {
     {u"DatabaseDLL", text, cell<&IQEConnection::get_DatabaseDLL>},
     {u"DatabaseType", text, cell<&IQEConnection::get_DatabaseType>},
     {u"ServerName", text, cell<&IQEConnection::get_ServerName>},
-    {u"ConnectionString", text, cell<&connectionString>},
+    {u"ConnectionString", text, cell<&IQEConnection::get_ConnectionString>},
     {u"State", number, cell<&IQEConnection::get_State>},
     {u"CurrentDirectory", text, cell<&IQEConnection::get_CurrentDirectory>},
 };

@@ -9,6 +9,16 @@
 #include "session/password_names.h"
 
 namespace tv {
+namespace {
+
+void markPasswordsOf(CQEProperties& logon) {
+  for (const std::u16string_view name : passwordNames) {
+    const auto property = engineObject<CQEProperty>(logon.findProperty(name).get());
+    if (property && !property->has(QEPropAttribute_Password)) property->addAttributes(QEPropAttribute_Password);
+  }
+}
+
+}  // namespace
 
 CQEConnection::CQEConnection(CQESession& session)
     : CQEConnection(session, [](CQEConnection& connection) { return std::make_unique<DriverSource>(connection); }) {}
@@ -67,7 +77,11 @@ HRESULT CQEConnection::get_LogonProperties(IQEProperties** properties) {
 
 HRESULT CQEConnection::get_ConnectionString(BSTR* text) {
   if (!text) return report(E_POINTER);
-  return method([&] { return logonProperties().ToString(text); });
+  return method([&] {
+    const auto shown = logonProperties().clone(sessionLink());
+    markPasswordsOf(*shown);
+    return shown->ToString(text);
+  });
 }
 
 HRESULT CQEConnection::put_ConnectionString(BSTR text) {
@@ -206,12 +220,7 @@ void CQEConnection::takeLogonInfo(const DbLogonInfo& info) {
     binaryLogonData_.assign(info.binaryData, info.binaryData + info.binaryDataLength);
 }
 
-void CQEConnection::markPasswords() {
-  for (const std::u16string_view name : passwordNames) {
-    const auto property = engineObject<CQEProperty>(logonProperties().findProperty(name).get());
-    if (property && !property->has(QEPropAttribute_Password)) property->addAttributes(QEPropAttribute_Password);
-  }
-}
+void CQEConnection::markPasswords() { markPasswordsOf(logonProperties()); }
 
 HRESULT CQEConnection::CheckDataSourceAvailability(QEDataSourceAvailabilityEnum* dll,
                                                    QEDataSourceAvailabilityEnum* server) {

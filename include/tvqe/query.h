@@ -168,6 +168,7 @@ struct IQEQueryInfo : IQEBase {
   virtual HRESULT put_RangeInfo(IQERangeInfoNode* criteria) = 0;
   virtual HRESULT get_GroupRangeInfo(IQERangeInfoNode** criteria) = 0;
   virtual HRESULT put_GroupRangeInfo(IQERangeInfoNode* criteria) = 0;
+  // The engine's own, for queries that it makes. Hosts join tables by links.
   virtual HRESULT get_JoinInfo(IQEJoinNode** join) = 0;
   virtual HRESULT put_JoinInfo(IQEJoinNode* join) = 0;
   virtual HRESULT get_Links(IQELinks** links) = 0;
