@@ -80,6 +80,7 @@ bool Connection::logon(const DbLogonInfo& logon, bool, std::u16string_view curre
   serverName_ = target.sourceName();
   dialect_ = describeDialect(source_);
   if (dialect_.hasLooseTypes) {
+    StoredValues::makeTable(source_);
     dialect_.isIndexed = [this](const DbTableInfo& table, std::u16string_view column) {
       return isIndexed(table, column);
     };

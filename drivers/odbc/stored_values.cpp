@@ -22,11 +22,14 @@ std::int64_t reserve(std::size_t count) {
 
 }  // namespace
 
+void StoredValues::makeTable(const std::shared_ptr<Source>& source) {
+  Statement create(source);
+  create.prepare(u"CREATE TABLE temp.tvdb_odbc_values (id INTEGER PRIMARY KEY, value)");
+  create.execute();
+}
+
 StoredValues::StoredValues(std::shared_ptr<Source> source, std::span<const Owned<DbValue>> values)
     : source_(std::move(source)), first_(reserve(values.size())), end_(first_ + std::ssize(values)) {
-  Statement create(source_);
-  create.prepare(u"CREATE TABLE IF NOT EXISTS temp.tvdb_odbc_values (id INTEGER PRIMARY KEY, value)");
-  create.execute();
   std::int64_t id = first_;
   while (!values.empty()) {
     const auto block = values.first(std::min(values.size(), valuesAtOnce));

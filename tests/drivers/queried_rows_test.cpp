@@ -237,6 +237,24 @@ TEST_F(QueriedRows, TextsOfFixedLengthMeetOthersInLinks) {
   }
 }
 
+// SQLite ends a right join when a table is made before the join has come to the rows without a match.
+TEST_F(QueriedRows, OuterJoinsGoOnWhileOthersLookForValues) {
+  makeTable(u"few", u"t VARCHAR(10)");
+  makeTable(u"many", u"t VARCHAR(10)");
+  run(u"INSERT INTO few VALUES ('a')");
+  std::u16string rows = u"('a')";
+  for (int i = 1; i < 3'000; ++i) rows += i < 2'000 ? u", ('a')" : u", ('b')";
+  run(u"INSERT INTO many VALUES " + rows);
+  require({u"few.t", u"many.t"});
+  link(u"few.t", u"many.t", QERightOuterJoin);
+  ComPtr<IQERowset> joined;
+  ASSERT_EQ(query->OpenRowset(QEOpenRowset_Default, joined.put()), S_OK);
+  startQuery();
+  require({u"few.t"});
+  EXPECT_EQ(where(condition(u"few.t", QESelectIfEqual, Variant(u"a"))), Rows{"a"});
+  EXPECT_EQ(rowsOf(joined).size(), 3'000u) << reason();
+}
+
 // One source has truth values, another one writes numbers for them.
 TEST_F(QueriedRows, OnlyOneIsTrueAndOnlyZeroIsFalse) {
   makeTable(u"numbers", u"n INTEGER");
