@@ -190,15 +190,25 @@ bool Connection::isIndexed(const DbTableInfo& table, std::u16string_view column)
 
 std::u16string Connection::buildCommand(const DbQueryDefinition& query, const DbQueryOptionsBlock* options,
                                         bool forDisplay) {
-  return forDisplay ? writeQueryForDisplay(dialect_, query, options) : writeQuery(dialect_, query, options).text;
+  if (forDisplay) return writeQueryForDisplay(dialect_, query, options);
+  SqlStatement sql = writeQuery(dialect_, query, options);
+  const std::lock_guard lock(builtCommandMutex_);
+  builtCommand_ = sql.parameters.empty() ? sql.text : std::u16string();
+  return std::move(sql.text);
+}
+
+bool Connection::takeBuiltCommand(std::u16string_view text) {
+  const std::lock_guard lock(builtCommandMutex_);
+  return std::exchange(builtCommand_, {}) == text;
 }
 
 std::unique_ptr<DriverRowset> Connection::executeQuery(const DriverQuery& query) {
   // The engine may bring back the command that it had built for the definition.
   const bool hasDefinition = query.definition && query.type != QueryType_CommandText;
   SqlStatement sql;
-  if (hasDefinition) sql = writeQuery(dialect_, *query.definition, query.options);
   const std::u16string_view commandText = textOf(query.commandText);
+  if (hasDefinition && (commandText.empty() || !takeBuiltCommand(commandText)))
+    sql = writeQuery(dialect_, *query.definition, query.options);
   if (!commandText.empty() && commandText != sql.text) sql = {std::u16string(commandText), {}};
 
   const auto lock = source_->lock();  // until the rowset sees to its rows

@@ -50,6 +50,8 @@ class Connection final : public DriverConnection {
  private:
   bool isIndexed(const DbTableInfo& table, std::u16string_view column);
   std::shared_ptr<Statement> startStatement();
+  // Whether it was built last and needs no parameters: then there is no need to write it again.
+  bool takeBuiltCommand(std::u16string_view text);
   // A text with the same result, behind which stand the types of those columns that have none.
   std::u16string askForTypes(Statement& statement, const std::u16string& text, std::vector<std::size_t>& untyped) const;
   void executeForDateTexts(Statement& statement, const std::u16string& text, Rowset::Options& result);
@@ -70,6 +72,8 @@ class Connection final : public DriverConnection {
   Dialect dialect_;
   std::u16string serverName_;
   std::map<std::pair<std::u16string, std::u16string>, bool> indexedColumns_;  // by table and column
+  std::mutex builtCommandMutex_;
+  std::u16string builtCommand_;
   std::mutex executingMutex_;
   std::weak_ptr<Statement> executing_;  // what a cancel without a rowset means
 };

@@ -10,11 +10,16 @@ constexpr std::size_t longestRow = 500;
 
 }  // namespace
 
-std::u16string inParentheses(std::u16string_view text) { return u"(" + std::u16string(text) + u")"; }
+std::u16string inParentheses(std::u16string_view text) {
+  std::u16string result;
+  result.reserve(text.size() + 2);
+  return result.append(u"(").append(text).append(u")");
+}
 
 std::u16string compared(std::u16string_view first, std::u16string_view comparison, std::u16string_view second) {
-  std::u16string result(first);
-  result.append(u" ").append(comparison).append(u" ").append(second);
+  std::u16string result;
+  result.reserve(first.size() + comparison.size() + second.size() + 2);
+  result.append(first).append(u" ").append(comparison).append(u" ").append(second);
   return result;
 }
 
@@ -28,6 +33,7 @@ std::u16string combined(std::vector<std::u16string> conditions, bool isOr) {
     }
     conditions = std::move(rows);
   }
+  if (conditions.size() == 1) return std::move(conditions[0]);
   std::u16string text;
   for (const std::u16string& condition : conditions) {
     if (!text.empty()) text += isOr ? u" OR " : u" AND ";
@@ -37,7 +43,7 @@ std::u16string combined(std::vector<std::u16string> conditions, bool isOr) {
 }
 
 std::u16string combinedPart(std::vector<std::u16string> conditions, bool isOr) {
-  return conditions.size() == 1 ? conditions[0] : inParentheses(combined(std::move(conditions), isOr));
+  return conditions.size() == 1 ? std::move(conditions[0]) : inParentheses(combined(std::move(conditions), isOr));
 }
 
 }  // namespace tv::odbc
