@@ -147,7 +147,7 @@ TEST_F(RecordPoolTest, ServesOthersBetweenTwoRecords) {
     ASSERT_TRUE(postToThread(currentThreadId(), [&] { readsBeforeWait = reads; }));  // runs while the call waits
     std::uint32_t answer = 0;
     EXPECT_EQ(dbDll->DbGetInfo(0, 1, answer), DbErr_NoError);
-    runPosted();  // if there was no need to wait
+    runPosted();                                      // if there was no need to wait
     EXPECT_LE(readsBeforeCall, readsBeforeWait + 1);  // one may have begun already
   }
 }
