@@ -10,7 +10,7 @@
 
 namespace tv {
 
-void Spool::append(Bytes data) {
+void Spool::write(Bytes data) {
   const std::size_t size = memory_.size() + data.size();
   if (size > memory_.capacity())  // which grows by itself, but not far past the limit
     memory_.reserve(std::max(size, std::min(2 * size, memoryLimit_ + data.size())));

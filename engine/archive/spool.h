@@ -17,10 +17,9 @@ class Spool final : public ByteSink {
   explicit Spool(std::filesystem::path directory, std::size_t memoryLimit = 64 << 20)
       : directory_(std::move(directory)), memoryLimit_(memoryLimit) {}
 
-  void append(Bytes data);
-  void write(Bytes data) override { append(data); }
+  void write(Bytes data) override;
   void finish() override {}
-  // Over bytes that were appended already.
+  // Over bytes that were written already.
   void overwrite(std::uint64_t position, Bytes data);
   // From there on; good until the next call. There must be as many.
   Bytes read(std::uint64_t position, std::size_t count);

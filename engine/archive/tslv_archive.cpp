@@ -46,7 +46,7 @@ std::u16string upToZero(std::span<const std::byte> bytes) {
 // ---- Writing ----
 
 void TslvWriter::flush() {
-  target_.append({buffer_.get(), used_});
+  target_.write({buffer_.get(), used_});
   used_ = 0;
 }
 

@@ -93,7 +93,7 @@ void KeyIndex::buildFile() {
   std::vector<Variant> row;
   for (std::size_t count = 0; sorter_->next(key, row); ++count) {
     if (count % entriesOfPage == 0) pages_.push_back(static_cast<std::uint32_t>(key[0] << 16 | key[1]));
-    file_->append(std::as_bytes(std::span(view(row[0].bstrVal))));
+    file_->write(std::as_bytes(std::span(view(row[0].bstrVal))));
   }
   sorter_.reset();
   std::vector<Entry>().swap(entries_);

@@ -89,7 +89,7 @@ StoredRows::Place StoredRows::append(std::span<const Variant> values) {
   const auto size = static_cast<Size>(row_.size());
   std::memcpy(row_.data(), &size, sizeof size);
   const Place place = spool_.size();
-  spool_.append(row_);
+  spool_.write(row_);
   return place;
 }
 

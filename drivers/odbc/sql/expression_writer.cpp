@@ -155,10 +155,6 @@ std::u16string ExpressionWriter::values(std::span<const DbValue* const> values) 
 // The sign makes them values without a type, which are compared as that of the other side.
 std::u16string ExpressionWriter::jsonValues(std::span<const DbValue* const> values) const {
   std::u16string list = u"SELECT +value FROM json_each('";
-  std::size_t length = list.size() + 3;
-  for (const DbValue* value : values)
-    length += isText(*value) ? textOf(static_cast<const char16_t*>(value->data)).size() + 3 : 12;
-  list.reserve(length);
   char16_t separator = u'[';
   for (const DbValue* value : values) {
     list += std::exchange(separator, u',');

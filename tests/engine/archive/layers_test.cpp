@@ -41,7 +41,7 @@ TEST(ArchiveLayers, EachCombinationIsReadBackWithoutBeingTold) {
     for (int combination = 0; combination < 8; ++combination) {
       const SaveLayers layers{(combination & 1) != 0, (combination & 2) != 0, (combination & 4) != 0};
       Spool spool(directory.path());
-      spool.append(data);
+      spool.write(data);
       MemorySink sink;
       writeLayers(spool, layers, sink);
       if (combination == 2) {
@@ -148,7 +148,7 @@ TEST(Spool, SpillsToAFileThatNobodySeesAndCanBeChanged) {
   const TemporaryDirectory directory;
   Spool spool(directory.path(), 1000);
   std::vector<std::byte> data = randomBytes(10'050);
-  for (std::size_t i = 0; i < data.size(); i += 150) spool.append(Bytes(data).subspan(i, 150));
+  for (std::size_t i = 0; i < data.size(); i += 150) spool.write(Bytes(data).subspan(i, 150));
   EXPECT_TRUE(std::filesystem::is_empty(directory.path()));
   for (const std::size_t position : {0, 17, 1049, 9'990, 10'040}) {
     std::ranges::fill(std::span(data).subspan(position, 10), std::byte{0xEE});
