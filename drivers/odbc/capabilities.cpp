@@ -50,6 +50,16 @@ std::optional<std::u16string> ask(std::shared_ptr<Source> source, std::u16string
 
 }  // namespace
 
+bool comparesTextsByLetter(const std::shared_ptr<Source>& source) {
+  const bool isPostgres = source->inventsDates();
+  if (!source->hasLooseTypes() && !isPostgres) return false;
+  // Users may have brought collations of their own.
+  const std::u16string_view query =
+      isPostgres ? u"SELECT count(*) FROM pg_collation c WHERE to_jsonb(c) ->> 'collisdeterministic' = 'false'"
+                 : u"SELECT count(*) FROM pragma_collation_list WHERE name NOT IN ('BINARY', 'NOCASE', 'RTRIM')";
+  return ask(source, query) == u"0";
+}
+
 std::optional<std::uint32_t> capability(const Source* source, std::uint32_t code) {
   switch (code) {
     case DbInfo_CanOpenDataFiles:

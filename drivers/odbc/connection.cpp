@@ -79,6 +79,7 @@ bool Connection::logon(const DbLogonInfo& logon, bool, std::u16string_view curre
   catalogue_.emplace(source_);
   serverName_ = target.sourceName();
   dialect_ = describeDialect(source_);
+  comparesTextsByLetter_ = odbc::comparesTextsByLetter(source_);
   if (dialect_.hasLooseTypes) {
     StoredValues::makeTable(source_);
     dialect_.isIndexed = [this](const DbTableInfo& table, std::u16string_view column) {

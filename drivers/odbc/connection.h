@@ -46,6 +46,7 @@ class Connection final : public DriverConnection {
   ComPtr<IUnknown> getNativeConnectionPtr() override;
 
   const Source* source() const { return source_.get(); }
+  bool comparesTextsByLetter() const { return comparesTextsByLetter_; }
 
  private:
   bool isIndexed(const DbTableInfo& table, std::u16string_view column);
@@ -71,6 +72,7 @@ class Connection final : public DriverConnection {
   std::optional<Catalogue> catalogue_;
   Dialect dialect_;
   std::u16string serverName_;
+  bool comparesTextsByLetter_ = false;
   std::map<std::pair<std::u16string, std::u16string>, bool> indexedColumns_;  // by table and column
   std::mutex builtCommandMutex_;
   std::u16string builtCommand_;

@@ -142,6 +142,11 @@ void DriverRows::buildCommandText() {
   if (status != DbErr_NoError && status != DbErr_NotImplemented) fail(status, error);
 }
 
+bool DriverRows::comparesTextsByLetter() {
+  std::uint32_t answer = 0;
+  return dbDll_->DbGetInfo(connection_->logonHandle(), DbInfo_ComparesTextsByLetter, answer) == DbErr_NoError && answer;
+}
+
 bool DriverRows::restrictTo(const ParentLink& link) {
   parentLink_ = link;
   return link.criteria && query_.type == QueryType_Tables && abilities_.canTest(link.criteria.get());

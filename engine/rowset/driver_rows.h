@@ -38,6 +38,7 @@ class DriverRows final : public RowSource {
   bool usesClientBuffer(std::size_t column) const override;
 
   bool canScroll() const override { return !goesForwardOnly_ && !pool_ && (isBound_ || !isToReadAhead()); }
+  bool comparesTextsByLetter() override;
   bool restrictTo(const ParentLink& link) override;
   void invalidate() override;
   Landing move(RowMove move) override;

@@ -26,50 +26,71 @@ void KeyIndex::build() {
   lists_.assign(std::bit_ceil(entries_.size() + 1), none);
   for (Row row = static_cast<Row>(entries_.size()); row-- > 0;) {
     Entry& entry = entries_[row];
-    Row* place = &lists_[listOf(entry.key)];
+    (entry.key.folded ? hasPlain_ : hasOthers_) = true;
+    Row* place = &lists_[placeOfHash(entry.key.hash(), lists_.size())];
     while (*place != none && !entries_[*place].key.isSame(entry.key)) place = &entries_[*place].otherKeys;
     entry.next = std::exchange(*place, row);
-    if (entry.next == none) ++keyCount_;
-    else entry.otherKeys = std::exchange(entries_[entry.next].otherKeys, none);
+    if (entry.next != none) entry.otherKeys = std::exchange(entries_[entry.next].otherKeys, none);
+  }
+}
+
+void KeyIndex::listByLooseKey() {
+  looseLists_.assign(lists_.size(), none);
+  looseLinks_.resize(entries_.size());
+  for (const Row first : lists_) {
+    for (Row row = first; row != none; row = entries_[row].otherKeys)
+      looseLinks_[row] = std::exchange(looseLists_[placeOfHash(entries_[row].key.loose, looseLists_.size())], row);
+  }
+}
+
+template <class Visit>
+void KeyIndex::visitSimilar(const RowKey& key, Visit&& visit) {
+  if (file_) {
+    const std::uint64_t loose = std::uint64_t{key.loose} << 32;
+    if (!key.folded) return visitFile(loose, loose | std::numeric_limits<std::uint32_t>::max(), visit);
+    visitFile(loose, loose, visit);
+    return visitFile(sortKeyOf(key), sortKeyOf(key), visit);
+  }
+  if (lists_.empty()) return;
+  const auto visitList = [&](std::uint32_t hash, bool isPlain) {
+    for (Row row = lists_[placeOfHash(hash, lists_.size())]; row != none; row = entries_[row].otherKeys)
+      if ((entries_[row].key.folded != 0) == isPlain) visit(entries_[row]);
+  };
+  if (key.folded) {
+    visitList(key.folded, true);
+    if (hasOthers_) visitList(key.loose, false);
+  } else if (hasPlain_) {
+    if (looseLists_.empty()) listByLooseKey();
+    for (Row row = looseLists_[placeOfHash(key.loose, looseLists_.size())]; row != none; row = looseLinks_[row])
+      visit(entries_[row]);
+  } else {
+    visitList(key.loose, false);
   }
 }
 
 template <class Accept>
 void KeyIndex::collect(const RowKey& key, Places& places, Accept&& accepts) {
-  if (file_) {
-    return visitFile(key, [&](const Entry& entry) {
-      if (accepts(entry.key)) places.push_back(entry.place);
-    });
-  }
-  for (Row other = lists_.empty() ? none : lists_[listOf(key)]; other != none; other = entries_[other].otherKeys) {
-    if (!accepts(entries_[other].key)) continue;
-    for (Row row = other; row != none; row = entries_[row].next) places.push_back(entries_[row].place);
-  }
+  visitSimilar(key, [&](const Entry& first) {
+    if (!accepts(first)) return;
+    places.push_back(first.place);
+    for (Row row = first.next; row != none; row = entries_[row].next) places.push_back(entries_[row].place);
+  });
 }
 
 bool KeyIndex::find(const RowKey& key, Places& places) {
   bool isSure = true;
-  collect(key, places, [&](const RowKey& other) {
-    if (other.isSame(key)) return true;
-    isSure = isSure && !other.mayEqual(key);
-    return false;
-  });
-  return isSure;
-}
-
-bool KeyIndex::isSure(const RowKey& key) {
-  Places ignored;
-  bool isSure = true;
-  collect(key, ignored, [&](const RowKey& other) {
-    isSure = isSure && (other.isSame(key) || !other.mayEqual(key));
+  collect(key, places, [&](const Entry& other) {
+    if (other.key.isSame(key)) return true;
+    isSure = isSure && !other.key.mayEqual(key);
     return false;
   });
   return isSure;
 }
 
 void KeyIndex::findSimilar(const RowKey& key, Places& places, const Accepts& accepts) {
-  collect(key, places,
-          [&](const RowKey& other) { return other.isSame(key) || (other.mayEqual(key) && accepts(other)); });
+  collect(key, places, [&](const Entry& other) {
+    return other.key.isSame(key) || (other.key.mayEqual(key) && accepts(other.place));
+  });
   std::ranges::sort(places);  // as the source gave them
 }
 
@@ -78,10 +99,11 @@ void KeyIndex::findSimilar(const RowKey& key, Places& places, const Accepts& acc
 void KeyIndex::moveToSorter() {
   if (!sorter_) sorter_ = std::make_unique<RowSorter>(memoryLimit_);
   for (const Entry& entry : entries_) {
-    const char16_t looseKey[] = {static_cast<char16_t>(entry.key.loose >> 16), static_cast<char16_t>(entry.key.loose)};
+    std::u16string key;
+    for (int shift = 48; shift >= 0; shift -= 16) key += static_cast<char16_t>(sortKeyOf(entry.key) >> shift);
     std::u16string content(sizeof entry / sizeof(char16_t), u'\0');
     std::memcpy(content.data(), &entry, sizeof entry);
-    sorter_->add({looseKey, std::size(looseKey)}, std::array{Variant(content)});
+    sorter_->add(key, std::array{Variant(content)});
   }
   entries_.clear();
 }
@@ -92,23 +114,25 @@ void KeyIndex::buildFile() {
   std::u16string key;
   std::vector<Variant> row;
   for (std::size_t count = 0; sorter_->next(key, row); ++count) {
-    if (count % entriesOfPage == 0) pages_.push_back(static_cast<std::uint32_t>(key[0] << 16 | key[1]));
-    file_->write(std::as_bytes(std::span(view(row[0].bstrVal))));
+    Entry entry;
+    std::memcpy(static_cast<void*>(&entry), view(row[0].bstrVal).data(), sizeof entry);
+    if (count % entriesOfPage == 0) pages_.push_back(sortKeyOf(entry.key));
+    file_->write(std::as_bytes(std::span(&entry, 1)));
   }
   sorter_.reset();
   std::vector<Entry>().swap(entries_);
 }
 
 template <class Visit>
-void KeyIndex::visitFile(const RowKey& key, Visit&& visit) {
+void KeyIndex::visitFile(std::uint64_t firstKey, std::uint64_t lastKey, Visit&& visit) {
   // The page before the first one that starts with the key may end with it.
-  std::size_t page = static_cast<std::size_t>(std::ranges::lower_bound(pages_, key.loose) - pages_.begin());
+  std::size_t page = static_cast<std::size_t>(std::ranges::lower_bound(pages_, firstKey) - pages_.begin());
   page -= page > 0;
   for (std::uint64_t place = page * entriesOfPage * sizeof(Entry); place < file_->size(); place += sizeof(Entry)) {
     Entry entry;
     std::memcpy(&entry, file_->read(place, sizeof entry).data(), sizeof entry);
-    if (entry.key.loose > key.loose) return;
-    if (entry.key.loose == key.loose) visit(entry);
+    if (sortKeyOf(entry.key) > lastKey) return;
+    if (sortKeyOf(entry.key) >= firstKey) visit(entry);
   }
 }
 

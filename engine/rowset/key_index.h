@@ -25,13 +25,9 @@ class KeyIndex {
   void build();
   // Appends those with the same key. False when some source may take other keys of the index for equal.
   bool find(const RowKey& key, Places& places);
-  // Whether it gives all that any source takes for equal.
-  bool isSure(const RowKey& key);
   // Appends the rows with this key, and with those that are accepted among the ones that some source takes for equal.
-  using Accepts = std::function<bool(const RowKey& key)>;
+  using Accepts = std::function<bool(StoredRows::Place firstRow)>;
   void findSimilar(const RowKey& key, Places& places, const Accepts& accepts);
-  // How many different ones there are, as far as that is known.
-  std::size_t keyCount() const { return keyCount_; }
 
  private:
   using Row = std::uint32_t;
@@ -43,25 +39,31 @@ class KeyIndex {
     Row next;       // with the same key
     Row otherKeys;  // the first row with another key in the same list
   };
-  std::size_t listOf(const RowKey& key) const { return placeOfHash(key.loose, lists_.size()); }
+  static std::uint64_t sortKeyOf(const RowKey& key) { return std::uint64_t{key.loose} << 32 | key.folded; }
 
   void moveToSorter();
   void buildFile();
-  // Calls `visit` with each entry that has the same loose key in the file.
+  void listByLooseKey();
+  // Call `visit` with the first row of each key, or with each row in the file, that may be equal to the key, and with
+  // some others.
   template <class Visit>
-  void visitFile(const RowKey& key, Visit&& visit);
-  // Calls `accepts` with the keys that may be this one, and appends the rows with those for which it returns true.
+  void visitSimilar(const RowKey& key, Visit&& visit);
+  template <class Visit>
+  void visitFile(std::uint64_t firstKey, std::uint64_t lastKey, Visit&& visit);
+  // Calls `accepts` with the first row of each key that may be this one, and appends the rows of those for which it
+  // returns true.
   template <class Accept>
   void collect(const RowKey& key, Places& places, Accept&& accepts);
 
   const std::size_t memoryLimit_;
   std::vector<Entry> entries_;
   std::vector<Row> lists_;
-  std::size_t keyCount_ = 0;
+  bool hasPlain_ = false, hasOthers_ = false;
+  std::vector<Row> looseLists_, looseLinks_;  // all keys, once one that isn't plain is looked up among plain ones
 
   std::unique_ptr<RowSorter> sorter_;  // of all entries, once there are too many
-  std::unique_ptr<Spool> file_;        // these, by their loose keys
-  std::vector<std::uint32_t> pages_;   // the first loose key of each
+  std::unique_ptr<Spool> file_;        // these, by their sort keys
+  std::vector<std::uint64_t> pages_;   // the first sort key of each
 };
 
 }  // namespace tv

@@ -26,15 +26,34 @@ Variant listOf(std::vector<Variant> values) {
 
 }  // namespace
 
+void KeyQuestion::Values::add(Variant value, const RowKey& key) {
+  values.push_back(std::move(value));
+  keys.push_back(key);
+  byHash.add(key.hash());
+  byLooseKey.add(key.loose);
+}
+
+template <class Visit>
+bool KeyQuestion::Values::findSimilar(const RowKey& key, Visit&& visit) const {
+  const auto isFound = [&](std::size_t number) {
+    return (keys[number].isSame(key) || keys[number].mayEqual(key)) && visit(number);
+  };
+  if (!key.folded) return byLooseKey.find(key.loose, isFound);
+  return byHash.find(key.folded, [&](std::size_t number) { return keys[number].folded && isFound(number); }) ||
+         byHash.find(key.loose, [&](std::size_t number) { return !keys[number].folded && isFound(number); });
+}
+
 bool KeyQuestion::add(std::span<Variant> values, std::span<const RowKey> parts) {
   std::vector<bool> isThere(parts.size());
   for (std::size_t i = 0; i < parts.size(); ++i) {
     const RowKey& part = parts[i];
-    const bool isLikeAnother = values_[i].byLooseKey.find(part.loose, [&](std::size_t number) {
+    const auto isOther = [&](std::size_t number) {
       const RowKey& known = values_[i].keys[number];
       if (known.isSame(part)) isThere[i] = true;
-      return !known.isSame(part) && (keepsApart_ ? known.loose == part.loose : known.mayEqual(part));
-    });
+      return !known.isSame(part) && known.loose == part.loose;
+    };
+    const bool isLikeAnother = keepsApart_ ? values_[i].byLooseKey.find(part.loose, isOther)  //
+                                           : values_[i].findSimilar(part, isOther);
     if (isLikeAnother) return false;
   }
   const RowKey key = RowKey::of(parts);
@@ -43,26 +62,24 @@ bool KeyQuestion::add(std::span<Variant> values, std::span<const RowKey> parts) 
   for (std::size_t i = 0; i < parts.size(); ++i) {
     if (VariantGetType(values[i]) == ValueTypeToVarType(columns_[i].type)) continue;
     values[i] = ConvertRangeValue(columns_[i].type, std::move(values[i]));
-    const auto converted = RowKey::of(values[i], columns_[i].type);
+    const auto converted = columns_[i].keyOf(values[i]);
     if (!converted || !converted->isSame(parts[i])) return false;  // the field can't hold it
   }
   for (std::size_t i = 0; i < parts.size(); ++i) {
     if (isThere[i]) continue;
-    values_[i].byLooseKey.add(parts[i].loose);
-    values_[i].keys.push_back(parts[i]);
-    values_[i].values.push_back(std::move(values[i]));
+    values_[i].add(std::move(values[i]), parts[i]);
   }
   if (parts.size() > 1) numbers_.emplace(key.exact, keys_.size());
   keys_.push_back(key);
   return true;
 }
 
-ComPtr<IQERangeInfoNode> KeyQuestion::criteria(const SessionLink& session, QERangeOperatorEnum rangeOperator) {
+ComPtr<IQERangeInfoNode> KeyQuestion::criteria(const SessionLink& session) {
   ComPtr<IQERangeInfoNode> criteria;
   for (std::size_t i = 0; i < columns_.size(); ++i) {
     const auto node = make<CQERangeInfoNode>(session);
     ThrowIfFailed(node->put_Field(columns_[i].field.get()));
-    ThrowIfFailed(node->put_Operator(rangeOperator));
+    ThrowIfFailed(node->put_Operator(QESelectIfEqual));
     ThrowIfFailed(node->put_Value(listOf(std::move(values_[i].values))));
     if (criteria) ThrowIfFailed(criteria->AppendANDedCriteria(node.get()));
     else criteria = node;
@@ -76,10 +93,8 @@ std::size_t KeyQuestion::ownerOf(std::span<const RowKey> partsOfRow) const {
   for (std::size_t i = 0; i < partsOfRow.size(); ++i) {
     const RowKey& part = partsOfRow[i];
     owner = none;
-    const bool hasSeveral = values_[i].byLooseKey.find(part.loose, [&](std::size_t number) {
-      const RowKey& known = values_[i].keys[number];
-      return (known.isSame(part) || known.mayEqual(part)) && std::exchange(owner, number) != none;
-    });
+    const bool hasSeveral =
+        values_[i].findSimilar(part, [&](std::size_t number) { return std::exchange(owner, number) != none; });
     if (hasSeveral) return several;
     if (owner == none) throw QEException(E_UNEXPECTED);  // the source takes more for equal than is known here
     if (partsOfRow.size() > 1) parts.push_back(values_[i].keys[owner]);

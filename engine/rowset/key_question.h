@@ -19,6 +19,11 @@ struct KeyColumn {
   std::size_t column;
   QEValueTypeEnum type;
   ComPtr<IQEField> field;
+  bool comparesByLetter = false;         // texts, see RowSource
+  std::optional<bool> ignoresCase = {};  // of letters from A to Z, once that is known
+  int differentCases = 0;                // times that it didn't seem so
+
+  std::optional<RowKey> keyOf(const VARIANT& value) const { return RowKey::of(value, type, comparesByLetter); }
 };
 
 // Keys that a source is asked for at once. In none of their columns could it take one of their values for another, so
@@ -33,9 +38,9 @@ class KeyQuestion {
   bool add(std::span<Variant> values, std::span<const RowKey> parts);
   const std::vector<RowKey>& keys() const { return keys_; }
 
-  // For the rows with these keys or, in a single column, for those with others. With several columns they let rows pass
-  // that have the parts of different keys. To be called once, for they take the values.
-  ComPtr<IQERangeInfoNode> criteria(const SessionLink& session, QERangeOperatorEnum rangeOperator);
+  // For the rows with these keys. With several columns they let rows pass that have the parts of different keys. To be
+  // called once, for they take the values.
+  ComPtr<IQERangeInfoNode> criteria(const SessionLink& session);
 
   // The number of the key that a row has, if it is equal to one for the source.
   std::size_t ownerOf(std::span<const RowKey> partsOfRow) const;
@@ -47,7 +52,14 @@ class KeyQuestion {
   struct Values {
     std::vector<Variant> values;
     std::vector<RowKey> keys;
+    HashLists byHash;
     HashLists byLooseKey;
+
+    void add(Variant value, const RowKey& key);
+    // Calls `visit` with the number of each that some source may take for this one, until it returns true. Whether it
+    // did.
+    template <class Visit>
+    bool findSimilar(const RowKey& key, Visit&& visit) const;
   };
 
   const bool keepsApart_;

@@ -18,16 +18,29 @@ namespace {
 constexpr std::size_t blockRows = 256;
 constexpr std::size_t manyKeys = 256;  // for one command, unless their number hardly matters to the source
 constexpr std::size_t mostKeys = 8192;
-constexpr std::size_t mostUnsureKeys = 32 * mostKeys;  // where rows are known, but not which keys they equal
 constexpr std::size_t mostText = 8 << 20;              // in the keys of one command
+constexpr std::size_t mostUnsureKeys = 32 * mostKeys;  // where rows are known, but not which keys they equal
+constexpr int enoughDifferentCases = 8;                // to know that a column doesn't ignore the letter case
+constexpr std::size_t keysForCases = 2 * enoughDifferentCases;
 
 // Throws for a value that can't be compared here.
-RowKey keyOf(const Variant& value, QEValueTypeEnum type) {
-  if (const auto key = RowKey::of(value, type)) return *key;
+RowKey keyOf(const Variant& value, const KeyColumn& column) {
+  if (const auto key = column.keyOf(value)) return *key;
   Variant converted = value;
-  ConvertToFieldType(converted, ValueTypeToVarType(type));
-  if (const auto key = RowKey::of(converted, type)) return *key;
+  ConvertToFieldType(converted, ValueTypeToVarType(column.type));
+  if (const auto key = column.keyOf(converted)) return *key;
   throw QEException(E_UNEXPECTED);
+}
+
+const VARIANT& valueOf(const VARIANT& value) { return value; }
+const VARIANT& valueOf(const KeyValue& part) { return *part.value; }
+
+bool differInCaseOnly(const VARIANT& left, const VARIANT& right) {
+  if (left.vt != VT_BSTR || right.vt != VT_BSTR) return false;
+  return std::ranges::equal(view(left.bstrVal), view(right.bstrVal), [](char16_t character, char16_t other) {
+    const int letter = character | 0x20;
+    return character == other || ((character ^ other) == 0x20 && letter >= u'a' && letter <= u'z');
+  });
 }
 
 std::vector<ComPtr<IQEField>> fieldsOf(const ColumnFields& columns) {
@@ -81,10 +94,15 @@ bool KeyedRows::knowsColumns(std::span<const KeyValue> key) {
     columns_.resize(fields_.size());
     std::iota(columns_.begin(), columns_.end(), 0);
     row_.resize(fields_.size());
+    similarRow_.resize(fields_.size());
     for (const KeyValue& part : key) {
       const QEValueTypeEnum type = ask(fields_[part.column].get(), &IQEField::get_DataType, QEUnknownValue);
       isSupported_ = isSupported_ && RowKey::supports(type);
       keyColumns_.push_back({part.column, type, fields_[part.column]});
+    }
+    if (std::ranges::any_of(keyColumns_, [](const KeyColumn& column) { return column.type == QEStringValue; })) {
+      const bool comparesByLetter = source_->comparesTextsByLetter();
+      for (KeyColumn& column : keyColumns_) column.comparesByLetter = comparesByLetter;
     }
   }
   return isSupported_ && std::ranges::equal(key, keyColumns_, {}, &KeyValue::column, &KeyColumn::column);
@@ -95,7 +113,7 @@ bool KeyedRows::readKey(std::span<const Variant> row, std::vector<RowKey>& parts
   parts.clear();
   for (const KeyColumn& column : keyColumns_) {
     if (VariantIsNull(row[column.column])) return false;
-    parts.push_back(keyOf(row[column.column], column.type));
+    parts.push_back(keyOf(row[column.column], column));
   }
   return true;
 }
@@ -104,7 +122,7 @@ bool KeyedRows::readKey(std::span<const Variant> row, std::vector<RowKey>& parts
 bool KeyedRows::readNextKey(std::span<const Variant> key, std::vector<RowKey>& parts) const {
   parts.clear();
   for (std::size_t i = 0; i < key.size(); ++i) {
-    const auto part = VariantIsNull(key[i]) ? std::nullopt : RowKey::of(key[i], keyColumns_[i].type);
+    const auto part = VariantIsNull(key[i]) ? std::nullopt : keyColumns_[i].keyOf(key[i]);
     if (!part) return false;
     parts.push_back(*part);
   }
@@ -193,11 +211,10 @@ void KeyedRows::forgetAnswers() {
   answerRows_.reset();
 }
 
-bool KeyedRows::isKnown(const RowKey& key) { return answers_.find(key) || (isComplete_ && index_->isSure(key)); }
-
 void KeyedRows::addNextKeys(KeyQuestion& question) {
   std::vector<Variant> values;
   std::vector<RowKey> parts;
+  KeyIndex::Places places;
   const std::size_t width = keyColumns_.size();
   next_.rows->readAhead(next_.columns, keysAtOnce_ - question.keys().size(), values);
   std::size_t textSize = 0;
@@ -205,7 +222,9 @@ void KeyedRows::addNextKeys(KeyQuestion& question) {
     const auto key = rest.first(width);
     for (const Variant& value : key) textSize += value.vt == VT_BSTR ? view(value.bstrVal).size() : 0;
     try {
-      if (readNextKey(key, parts) && !isKnown(RowKey::of(parts))) question.add(key, parts);
+      if (!readNextKey(key, parts)) continue;
+      const RowKey wanted = RowKey::of(parts);
+      if (!answers_.find(wanted) && !(isComplete_ && findAmongAll(key, wanted, places))) question.add(key, parts);
     } catch (...) {
       // When its turn comes, it is looked up alone.
     }
@@ -215,8 +234,11 @@ void KeyedRows::addNextKeys(KeyQuestion& question) {
 // Adds what the source says of the key, and perhaps of the next ones, to the answers. False when it can't be asked so.
 bool KeyedRows::askSource(std::span<const KeyValue> key, const RowKey& wanted, Way way) {
   if (answers_.size() > limits_.bytes / 4) forgetAnswers();
-  // There is no index that would find the keys of a few rows sooner.
-  if (isComplete_ && mostKeysAtOnce_ == mostKeys) keysAtOnce_ = mostKeysAtOnce_ = mostUnsureKeys;
+  if (isComplete_ && mostKeysAtOnce_ == mostKeys) {
+    // There is no index that would find the keys of a few rows sooner.
+    mostKeysAtOnce_ = mostUnsureKeys;
+    keysAtOnce_ = keyColumns_[0].comparesByLetter ? keysForCases : mostUnsureKeys;
+  }
   KeyQuestion question(keyColumns_, way == Way::Apart);
   const auto start = Clock::now();
   try {
@@ -224,18 +246,15 @@ bool KeyedRows::askSource(std::span<const KeyValue> key, const RowKey& wanted, W
     std::vector<RowKey> parts;
     for (std::size_t i = 0; i < key.size(); ++i) {
       values.emplace_back(*key[i].value);
-      parts.push_back(keyOf(values[i], keyColumns_[i].type));
+      parts.push_back(keyOf(values[i], keyColumns_[i]));
     }
     if (!question.add(values, parts)) return false;
     if (way != Way::Alone && keysAtOnce_ > 1 && next_.rows) addNextKeys(question);
-    // What takes less time to tell: most rows are expected to be equal to a key that they are like.
-    const bool asksForOthers =
-        isComplete_ && way != Way::Alone && key.size() == 1 && 2 * question.keys().size() > index_->keyCount();
-    const auto criteria = question.criteria(session_, asksForOthers ? QESelectIfNotEqual : QESelectIfEqual);
+    const auto criteria = question.criteria(session_);
     source_->invalidate();
     sourceTests_ = source_->restrictTo({.hasParent = true, .criteria = criteria});
     if (!sourceTests_) return canFetch_;
-    asksForOthers ? keepOthersAsAnswers(question) : keepAnswers(question);
+    keepAnswers(question);
     source_->invalidate();
   } catch (...) {
     source_->invalidate();
@@ -247,7 +266,8 @@ bool KeyedRows::askSource(std::span<const KeyValue> key, const RowKey& wanted, W
   keysAsked_ += question.keys().size();
   const bool isCheap = keysAtOnce_ < manyKeys || time < 2 * latestLookUp_;
   latestLookUp_ = time;
-  if (way == Way::Together && isCheap) keysAtOnce_ = std::min(4 * keysAtOnce_, mostKeysAtOnce_);
+  if (isComplete_) keysAtOnce_ = mostKeysAtOnce_;
+  else if (way == Way::Together && isCheap) keysAtOnce_ = std::min(4 * keysAtOnce_, mostKeysAtOnce_);
   if (answers_.find(wanted)) return true;
   return way != Way::Alone && askSource(key, wanted, way == Way::Together ? Way::Apart : Way::Alone);
 }
@@ -292,34 +312,62 @@ void KeyedRows::keepAnswers(const KeyQuestion& question) {
   }
 }
 
-// The source gives the rows with other keys, and all have been fetched.
-void KeyedRows::keepOthersAsAnswers(const KeyQuestion& question) {
-  std::unordered_set<std::uint64_t> others;
-  std::vector<RowKey> parts;
-  readAnswer([&](std::span<const Variant> row) {
-    if (readKey(row, parts)) others.insert(RowKey::of(parts).exact);
-  });
-  KeyIndex::Places found;
-  for (const RowKey& key : question.keys()) {
-    found.clear();
-    bool isUnsure = false;
-    index_->findSimilar(key, found, [&](const RowKey& other) {
-      if (others.contains(other.exact)) return false;
-      isUnsure = isUnsure || (other.folded == 0 && question.ownerOf({&other, 1}) == KeyQuestion::several);
-      return true;
-    });
-    if (!isUnsure) answers_.add(key, found);
+// ---- Looking up ----
+
+// Whether a row has the key for the source, as far as that is known. Where it depends only on whether one column
+// ignores the letter case, `unsureCase` is that column.
+template <class Value>
+std::optional<bool> KeyedRows::hasKey(std::span<Value> key, StoredRows::Place row, KeyColumn** unsureCase) {
+  KeyColumn* onlyUnsure = nullptr;
+  bool isUnsure = false;
+  allStored_->read(row, similarRow_);
+  for (std::size_t i = 0; i < key.size(); ++i) {
+    KeyColumn& column = keyColumns_[i];
+    const VARIANT& value = valueOf(key[i]);
+    const Variant& other = similarRow_[column.column];
+    if (keyOf(other, column).isSame(*column.keyOf(value))) continue;
+    if (!column.comparesByLetter || !differInCaseOnly(value, other)) return std::nullopt;
+    if (!column.ignoresCase) onlyUnsure = std::exchange(isUnsure, true) ? nullptr : &column;
+    else if (!*column.ignoresCase) return false;
   }
+  if (unsureCase) *unsureCase = onlyUnsure;
+  return isUnsure ? std::nullopt : std::optional(true);
 }
 
-// ---- Looking up ----
+// False when only the source can tell which rows have the key.
+template <class Value>
+bool KeyedRows::findAmongAll(std::span<Value> key, const RowKey& wanted, KeyIndex::Places& places) {
+  places.clear();
+  if (index_->find(wanted, places)) return true;
+  places.clear();
+  bool isSure = true;
+  index_->findSimilar(wanted, places, [&](StoredRows::Place row) {
+    const auto isFound = isSure ? hasKey(key, row) : std::nullopt;
+    isSure = isFound.has_value();
+    return isFound.value_or(false);
+  });
+  return isSure;
+}
+
+// From the rows that the source gave for a key, and from others that are like it.
+void KeyedRows::learnFrom(std::span<const KeyValue> key, const RowKey& wanted, const KeyIndex::Places& rows) {
+  KeyIndex::Places ignored;
+  index_->findSimilar(wanted, ignored, [&](StoredRows::Place row) {
+    KeyColumn* unsureCase = nullptr;
+    if (hasKey(key, row, &unsureCase) || !unsureCase) return false;
+    if (std::ranges::binary_search(rows, row)) unsureCase->ignoresCase = true;
+    // A row that the source doesn't give may have been changed meanwhile.
+    else if (++unsureCase->differentCases == enoughDifferentCases) unsureCase->ignoresCase = false;
+    return false;
+  });
+}
 
 RowsByKey KeyedRows::findRows(std::span<const KeyValue> key, const NextKeys& next) {
   const bool wasFound = std::exchange(isFound_, false);
   if (!knowsColumns(key)) return RowsByKey::Unknown;
   parts_.clear();
   for (std::size_t i = 0; i < key.size(); ++i) {
-    const auto part = RowKey::of(*key[i].value, keyColumns_[i].type);
+    const auto part = keyColumns_[i].keyOf(*key[i].value);
     if (!part) return RowsByKey::Unknown;
     parts_.push_back(*part);
   }
@@ -335,15 +383,16 @@ RowsByKey KeyedRows::findRows(std::span<const KeyValue> key, const NextKeys& nex
       foundIn_ = &answerStore();
       found_.assign(answer->begin(), answer->end());
       isFound_ = true;
+      if (isComplete_ && keyColumns_[0].comparesByLetter) learnFrom(key, wanted, found_);
       return RowsByKey::Found;
     }
     if (isComplete_) {
       foundIn_ = &*allStored_;
-      isFound_ = index_->find(wanted, found_);
+      isFound_ = findAmongAll(key, wanted, found_);
       if (isFound_) return RowsByKey::Found;
       found_.clear();
       if (!sourceTests_) {
-        index_->findSimilar(wanted, found_, [](const RowKey&) { return true; });
+        index_->findSimilar(wanted, found_, [](StoredRows::Place) { return true; });
         isFound_ = true;
         return RowsByKey::Similar;
       }
@@ -394,14 +443,15 @@ std::size_t KeyedRows::readAhead(std::span<const std::size_t> columns, std::size
 
   std::vector<Variant> keys;
   std::vector<RowKey> parts;
+  KeyIndex::Places places;
   next_.rows->readAhead(next_.columns, maximum - count, keys);
   for (std::span<const Variant> rest = keys; !rest.empty() && count < maximum;
        rest = rest.subspan(keyColumns_.size())) {
-    if (!readNextKey(rest.first(keyColumns_.size()), parts)) continue;
-    const RowKey key = RowKey::of(parts);
-    KeyIndex::Places places;
-    if (const auto answer = answers_.find(key)) read(answerStore(), *answer);
-    else if (isComplete_ && index_->find(key, places)) read(*allStored_, places);
+    const auto key = rest.first(keyColumns_.size());
+    if (!readNextKey(key, parts)) continue;
+    const RowKey wanted = RowKey::of(parts);
+    if (const auto answer = answers_.find(wanted)) read(answerStore(), *answer);
+    else if (isComplete_ && findAmongAll(key, wanted, places)) read(*allStored_, places);
   }
   return count;
 }

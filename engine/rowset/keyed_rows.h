@@ -72,13 +72,17 @@ class KeyedRows final : public RowSource {
 
   StoredRows& answerStore() { return isComplete_ ? *allStored_ : *answerRows_; }
   void forgetAnswers();
-  bool isKnown(const RowKey& key);
   void addNextKeys(KeyQuestion& question);
   bool askSource(std::span<const KeyValue> key, const RowKey& wanted, Way way);
   void keepAnswers(const KeyQuestion& question);
-  void keepOthersAsAnswers(const KeyQuestion& question);
   template <class Keep>
   void readAnswer(Keep&& keep);
+
+  template <class Value>
+  bool findAmongAll(std::span<Value> key, const RowKey& wanted, KeyIndex::Places& places);
+  template <class Value>
+  std::optional<bool> hasKey(std::span<Value> key, StoredRows::Place row, KeyColumn** unsureCase = nullptr);
+  void learnFrom(std::span<const KeyValue> key, const RowKey& wanted, const KeyIndex::Places& rows);
 
   const SessionLink session_;
   const std::unique_ptr<RowSource> source_;
@@ -105,6 +109,7 @@ class KeyedRows final : public RowSource {
   // What the source said of single keys: among all rows, if these are complete.
   std::optional<StoredRows> answerRows_;
   KeyAnswers answers_;
+  std::vector<Variant> similarRow_;
   std::size_t keysAtOnce_ = 1;
   std::size_t mostKeysAtOnce_;
   std::size_t keysAsked_ = 0;

@@ -147,6 +147,21 @@ TextHashes hashesOf(std::u16string_view text) {
   return hashes;
 }
 
+std::uint32_t hashOfLetters(std::u16string_view text) {
+  std::uint32_t hash = 0x811C9DC5;
+  for (const char16_t character : text) {
+    if (character >= 0x80) {
+      const auto letter = static_cast<char32_t>(u_foldCase(character, U_FOLD_CASE_DEFAULT));
+      add(hash, letter == U'\u0130' || letter == U'\u0131' ? U'i' : letter);  // for Turkish sources
+    } else if (character >= u'0' && character <= u'9') {
+      add(hash, character);
+    } else if (const char32_t letter = character | 0x20; letter >= U'a' && letter <= U'z') {
+      add(hash, letter);
+    }
+  }
+  return hash;
+}
+
 }  // namespace
 
 bool RowKey::supports(QEValueTypeEnum type) {
@@ -166,10 +181,14 @@ RowKey RowKey::of(std::span<const RowKey> parts) {
   return key;
 }
 
-std::optional<RowKey> RowKey::of(const VARIANT& value, QEValueTypeEnum type) {
+std::optional<RowKey> RowKey::of(const VARIANT& value, QEValueTypeEnum type, bool byLetter) {
   if ((value.vt == VT_BSTR) != (type == QEStringValue)) return std::nullopt;
   if (value.vt == VT_BSTR) {
     const std::u16string_view text = view(value.bstrVal);
+    if (byLetter) {
+      const std::uint32_t letters = std::max(hashOfLetters(text), 1u);
+      return RowKey{hashOf(text), letters, letters};
+    }
     const TextHashes hashes = hashesOf(text);
     return RowKey{hashOf(text), hashes.loose, hashes.folded};
   }

@@ -21,11 +21,15 @@ struct RowKey {
     return loose == other.loose && (folded == 0 || other.folded == 0 || folded == other.folded);
   }
 
+  // Where to look for those that may be equal to a plain value: it, and all others by what is loose.
+  std::uint32_t hash() const { return folded ? folded : loose; }
+
   static bool supports(QEValueTypeEnum type);
   // The key that has these parts.
   static RowKey of(std::span<const RowKey> parts);
-  // Of a value as the source delivered it. None for one that can't be compared so.
-  static std::optional<RowKey> of(const VARIANT& value, QEValueTypeEnum type);
+  // Of a value as the source delivered it. None for one that can't be compared so. Sources that compare texts by letter
+  // take fewer for equal.
+  static std::optional<RowKey> of(const VARIANT& value, QEValueTypeEnum type, bool byLetter = false);
 };
 
 }  // namespace tv

@@ -95,6 +95,9 @@ enum DbInfoCode : std::uint32_t {
   DbInfo_CanVerifyLightly = 35,
   DbInfo_CanHandleParameterizedCommand = 36,
   DbInfo_CanSupportExternalJoins = 37,
+  // Texts are equal only if they have the same letters, and a column either ignores the case of all from A to Z or of
+  // none. Joins over several connections are faster then.
+  DbInfo_ComparesTextsByLetter = 100,
 };
 
 enum DbReadDirection : std::uint32_t {

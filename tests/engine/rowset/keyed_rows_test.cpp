@@ -173,11 +173,12 @@ TEST_F(KeyedRowsTest, FindsTheRowsOfRandomKeysAsItsSourceDoes) {
       return data;
     };
     const MemoryRows::Data parents = rows(), children = rows();
-    const bool isCaseSensitive = number(1) == 0;
+    const bool isCaseSensitive = number(1) == 0, comparesByLetter = number(1) == 0;
     std::vector<Values> expected;
     for (const double patience : {-1.0, onlyLookUps, onlyFetching}) {
       open(parents, children);
       childData.isCaseSensitive = isCaseSensitive;
+      childData.comparesTextsByLetter = comparesByLetter;
       if (patience < 0) attach(std::make_unique<MemoryRows>(childData));
       else attachKeyedRows({.bytes = number(1) == 0 ? 1u : 1u << 20, .patience = patience});
       if (patience < 0) expected = found();
@@ -225,6 +226,19 @@ TEST_F(ManyKeys, AreFoundAmongAllRowsWithoutTheSource) {
   attachKeyedRows({.bytes = 1'000, .patience = onlyFetching});  // most rows lie in a file
   EXPECT_EQ(found(), expected);
   EXPECT_EQ(childData.walks, 1);
+}
+
+TEST_F(ManyKeys, AreFoundByLetterOnceTheSourceHasShownWhatItTakesForEqual) {
+  for (const bool isCaseSensitive : {false, true}) {
+    expected.clear();
+    open(u"N\u00E4me ", u"N\u00E4ME ");
+    childData.isCaseSensitive = isCaseSensitive;
+    childData.comparesTextsByLetter = true;
+    if (isCaseSensitive) std::ranges::for_each(expected, &Values::clear);
+    attachKeyedRows({.patience = onlyFetching});
+    EXPECT_EQ(found(), expected);
+    EXPECT_EQ(childData.walks, 2);
+  }
 }
 
 // Of which some source could take many for the same one.

@@ -20,6 +20,7 @@ class MemoryRows final : public RowSource, private RowValues {
     bool canScroll = true;
     RowConditions conditions{};
     std::optional<bool> isCaseSensitive{};                  // how it tests links itself, if it does
+    bool comparesTextsByLetter = false;
     int pendingStates = 0;                                  // so many questions are answered by Opening
     std::optional<QEException> openFailure{};               // after them
     std::function<void(RowSourceListener*)> whileMoving{};  // as a driver that lets the host go on
@@ -54,6 +55,7 @@ class MemoryRows final : public RowSource, private RowValues {
   }
 
   bool canScroll() const override { return data_.canScroll; }
+  bool comparesTextsByLetter() override { return data_.comparesTextsByLetter; }
   bool restrictTo(const ParentLink& parent) override {
     data_.parent = parent;
     test_.reset();
