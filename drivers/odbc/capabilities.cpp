@@ -53,10 +53,13 @@ std::optional<std::u16string> ask(std::shared_ptr<Source> source, std::u16string
 bool comparesTextsByLetter(const std::shared_ptr<Source>& source) {
   const bool isPostgres = source->inventsDates();
   if (!source->hasLooseTypes() && !isPostgres) return false;
-  // Users may have brought collations of their own.
+  // Users may have brought collations of their own. Turkish has two letters "i", each with a case of its own.
   const std::u16string_view query =
-      isPostgres ? u"SELECT count(*) FROM pg_collation c WHERE to_jsonb(c) ->> 'collisdeterministic' = 'false'"
-                 : u"SELECT count(*) FROM pragma_collation_list WHERE name NOT IN ('BINARY', 'NOCASE', 'RTRIM')";
+      isPostgres
+          ? u"SELECT (SELECT count(*) FROM pg_collation c WHERE to_jsonb(c) ->> 'collisdeterministic' = 'false') "
+            u"+ (SELECT count(*) FROM pg_database d WHERE datname = current_database() AND concat_ws(' ', "
+            u"datctype, to_jsonb(d) ->> 'daticulocale', to_jsonb(d) ->> 'datlocale') ~* '\\m(tr|az)')"
+          : u"SELECT count(*) FROM pragma_collation_list WHERE name NOT IN ('BINARY', 'NOCASE', 'RTRIM')";
   return ask(source, query) == u"0";
 }
 

@@ -1,10 +1,8 @@
 #include "rowset/row_key.h"
 
 #include <tvplatform/text.h>
-#include <unicode/normalizer2.h>
-#include <unicode/uchar.h>
 
-#include <array>
+#include <algorithm>
 #include <bit>
 #include <cmath>
 #include <cstring>
@@ -15,6 +13,7 @@
 #include "core/value_types.h"
 #include "core/variants.h"
 #include "driverkit/values.h"
+#include "rowset/text_hashes.h"
 
 namespace tv {
 namespace {
@@ -74,94 +73,6 @@ std::uint64_t hashOf(std::u16string_view text) {
   return hash;
 }
 
-constexpr auto letters = [] {
-  // Those that some language writes in more than one way, or in place of a letter with a mark, are left out.
-  std::array<char, 128> kept{};
-  for (const char character : {'0', '1', '2', '3', '4', '5', '6', '7', '8', '9', 'b', 'c',
-                               'f', 'g', 'k', 'l', 'm', 'n', 'p', 'q', 'r', 'x', 'z'})
-    kept[static_cast<std::size_t>(character)] = character;
-  for (char letter = 'a'; letter <= 'z'; ++letter)
-    kept[static_cast<std::size_t>(letter - 'a' + 'A')] = kept[static_cast<std::size_t>(letter)];
-  return kept;
-}();
-
-// For plain texts: without the letter case, and with letters in one that some source takes for the same.
-constexpr auto plainLetters = [] {
-  std::array<char, 128> folded{};
-  for (char digit = '0'; digit <= '9'; ++digit) folded[static_cast<std::size_t>(digit)] = digit;
-  for (char letter = 'a'; letter <= 'z'; ++letter) {
-    const char same = letter == 'j' || letter == 'y' ? 'i' : letter == 'v' || letter == 'w' ? 'u' : letter;
-    folded[static_cast<std::size_t>(letter)] = folded[static_cast<std::size_t>(letter - 'a' + 'A')] = same;
-  }
-  return folded;
-}();
-
-void add(std::uint32_t& hash, char32_t character) { hash = (hash ^ character) * 0x01000193; }
-
-void addAscii(std::uint32_t& hash, const std::array<char, 128>& table, char32_t character) {
-  if (const char kept = table[character]) add(hash, static_cast<char32_t>(kept));
-}
-
-// Another letter than those of plain texts, without marks, case, width and size.
-void addLetter(std::uint32_t& hash, char32_t character) {
-  if (character < 0x80) return addAscii(hash, letters, character);
-  constexpr std::u32string_view smallKana = U"\u3041\u3043\u3045\u3047\u3049\u3063\u3083\u3085\u3087\u308E";
-  character = static_cast<char32_t>(u_foldCase(static_cast<UChar32>(character), U_FOLD_CASE_DEFAULT));
-  if (character >= 0x30A1 && character <= 0x30F6) character -= 0x60;
-  if (smallKana.find(character) != smallKana.npos) ++character;
-  constexpr char32_t endOfLatin = 0x370;
-  if (character >= endOfLatin && u_isalpha(static_cast<UChar32>(character))) add(hash, character);
-}
-
-void addDecomposed(std::uint32_t& hash, char32_t character) {
-  UErrorCode error = U_ZERO_ERROR;
-  static const icu::Normalizer2* const normalizer = icu::Normalizer2::getNFKDInstance(error);
-  icu::UnicodeString parts;
-  if (!normalizer || !normalizer->getDecomposition(static_cast<UChar32>(character), parts))
-    return addLetter(hash, character);
-  for (std::int32_t i = 0; i < parts.length(); i = parts.moveIndex32(i, 1))
-    addLetter(hash, static_cast<char32_t>(parts.char32At(i)));
-}
-
-struct TextHashes {
-  std::uint32_t loose = 0x811C9DC5;
-  std::uint32_t folded = 0x811C9DC5;
-};
-
-TextHashes hashesOf(std::u16string_view text) {
-  TextHashes hashes;
-  bool isPlain = true;
-  for (std::size_t i = 0; i < text.size(); ++i) {
-    char32_t character = text[i];
-    if (character < 0x80) {
-      addAscii(hashes.loose, letters, character);
-      addAscii(hashes.folded, plainLetters, character);
-      continue;
-    }
-    isPlain = false;
-    if (U16_IS_LEAD(character) && i + 1 < text.size() && U16_IS_TRAIL(text[i + 1]))
-      character = static_cast<char32_t>(U16_GET_SUPPLEMENTARY(character, text[++i]));
-    addDecomposed(hashes.loose, character);
-  }
-  hashes.folded = isPlain ? std::max(hashes.folded, 1u) : 0;
-  return hashes;
-}
-
-std::uint32_t hashOfLetters(std::u16string_view text) {
-  std::uint32_t hash = 0x811C9DC5;
-  for (const char16_t character : text) {
-    if (character >= 0x80) {
-      const auto letter = static_cast<char32_t>(u_foldCase(character, U_FOLD_CASE_DEFAULT));
-      add(hash, letter == U'\u0130' || letter == U'\u0131' ? U'i' : letter);  // for Turkish sources
-    } else if (character >= u'0' && character <= u'9') {
-      add(hash, character);
-    } else if (const char32_t letter = character | 0x20; letter >= U'a' && letter <= U'z') {
-      add(hash, letter);
-    }
-  }
-  return hash;
-}
-
 }  // namespace
 
 bool RowKey::supports(QEValueTypeEnum type) {
@@ -185,12 +96,9 @@ std::optional<RowKey> RowKey::of(const VARIANT& value, QEValueTypeEnum type, boo
   if ((value.vt == VT_BSTR) != (type == QEStringValue)) return std::nullopt;
   if (value.vt == VT_BSTR) {
     const std::u16string_view text = view(value.bstrVal);
-    if (byLetter) {
-      const std::uint32_t letters = std::max(hashOfLetters(text), 1u);
-      return RowKey{hashOf(text), letters, letters};
-    }
-    const TextHashes hashes = hashesOf(text);
-    return RowKey{hashOf(text), hashes.loose, hashes.folded};
+    if (!byLetter) return RowKey{hashOf(text), looseHashOf(text), plainHashOf(text)};
+    const std::uint32_t letters = letterHashOf(text);
+    return RowKey{hashOf(text), letters, letters};
   }
   if (value.vt == VT_BOOL || value.vt == VT_DATE) {
     if ((value.vt == VT_BOOL) != (type == QEBooleanValue) || (value.vt == VT_DATE && isNumber(type)))

@@ -143,7 +143,7 @@ TEST_F(KeyedRowsTest, RowBelongsToTheKeyThatHasAllItsParts) {
       data.rows.push_back({Variant(static_cast<std::int32_t>(data.rows.size() + 1)), Variant(first), Variant(second)});
     return data;
   };
-  open(pairs({{u"q", u"q"}, {u"b", u"y"}, {u"c", u"x"}, {u"b\u00E4", u"x"}, {u"D", u"d"}}),
+  open(pairs({{u"q", u"q"}, {u"b", u"y"}, {u"c", u"x"}, {u"\u1E03", u"x"}, {u"D", u"d"}}),
        pairs({{u"b", u"x"}, {u"d", u"D"}, {u"C", u"x"}}));
   childData.isCaseSensitive = false;
   attachKeyedRows({.patience = onlyLookUps});
