@@ -293,6 +293,7 @@ std::vector<Owned<DbFieldInfo>> Catalogue::fields(const DbTableInfo& table) cons
   std::vector<Owned<DbFieldInfo>> result;
   for (const Column& column : columns(table)) {
     if (column.kind != SQL_RESULT_COL) continue;
+    if (column.name.empty()) return {};  // PostgreSQL's driver gives it the type of a parameter
     Owned<DbFieldInfo>& field = result.emplace_back();
     setText(field->name, column.name);
     setText(field->description, column.description);

@@ -2,6 +2,7 @@
 
 #include <tvplatform/object.h>
 #include <tvplatform/text.h>
+#include <tvplatform/values.h>
 #include <tvqe/odbc_connection.h>
 
 #include <algorithm>
@@ -13,6 +14,7 @@
 #include "odbc/server_functions.h"
 #include "odbc/sql/expression_writer.h"
 #include "odbc/sql/literals.h"
+#include "odbc/sql/subquery.h"
 
 namespace tv::odbc {
 namespace {
@@ -30,32 +32,37 @@ class NativeConnection final : public ComObject<IOdbcConnection> {
   const std::shared_ptr<Source> source_;
 };
 
-constexpr std::u16string_view callOpening = u"{call ";
-
-// What stands in parentheses for the command.
-std::u16string subquery(const std::u16string& command) {
-  if (command.starts_with(callOpening))
-    return u"SELECT * FROM " + command.substr(callOpening.size(), command.rfind(u'}') - callOpening.size());
-  return command.substr(0, command.find_last_not_of(u"; \t\r\n") + 1) + u'\n';  // behind a comment, too
-}
-
 bool hasOutput(const DbQueryDefinition& query) {
   return std::ranges::any_of(std::span(query.parameters, query.parameterCount),
                              [](const DbParameterInfo* parameter) { return isOutput(*parameter); });
 }
 
-// Sources may give a procedure's output as a row, whose columns are called like the parameters.
-bool isOutputRow(Statement& result, const DbQueryDefinition& query) {
+// Sources may give a procedure's output as a row behind all others, whose columns are called like the parameters.
+bool isNamedLikeOutput(Rowset& rows, const DbQueryDefinition& query) {
+  const std::vector<Owned<DbFieldInfo>> fields = rows.fetchRowsetFields();
   std::size_t column = 0;
   for (const DbParameterInfo* parameter : std::span(query.parameters, query.parameterCount)) {
     if (!isOutput(*parameter)) continue;
-    if (++column > result.columnCount()) return false;
+    if (column == fields.size()) return false;
     const bool isReturned = parameter == query.parameters[0] && returnsValue(query);
-    const auto ordinal = static_cast<SQLUSMALLINT>(column);
-    if (!isReturned && !equalNoCase(textOf(parameter->name), result.attributeText(ordinal, SQL_DESC_LABEL)))
-      return false;
+    if (!isReturned && !equalNoCase(textOf(parameter->name), textOf(fields[column]->name))) return false;
+    ++column;
   }
-  return column > 0 && column == result.columnCount();
+  return column == fields.size();
+}
+
+// What sources write to the parameters themselves isn't always of their type.
+void takeOutput(Rowset& row, const DriverQuery& query) {
+  row.readRecord(DbRead_First, 0, true);
+  DbHandle column = 0;
+  for (std::size_t i = 0; query.parameterOutput && i < query.definition->parameterCount; ++i) {
+    const DbParameterInfo& description = *query.definition->parameters[i];
+    if (!isOutput(description)) continue;
+    Variant read;
+    row.readColumnValue(++column, description.valueType, 0, read);
+    Owned<DbValue> value = outputOf(read, description.valueType);
+    Owned<DbValue>::destroy(std::exchange(query.parameterOutput[i], value.release()));
+  }
 }
 
 }  // namespace
@@ -260,21 +267,25 @@ std::unique_ptr<Rowset> Connection::run(const std::shared_ptr<Statement>& shared
   statement.call(SQLNumParams, &count);
   if (std::cmp_greater(count, parameters.size()))  // PostgreSQL's driver may run it all the same
     throw DriverError(queryFailed, u"The command has a parameter without a value. Give each of them one.");
-  const bool isPlainCall = isCall && !sql.text.starts_with(callOpening);
-  if (source_->inventsDates() && !givesOutput && !isPlainCall) executeForDateTexts(statement, sql.text, result);
+  if (source_->inventsDates()) executeForDateTexts(statement, sql.text, result);
   else statement.execute();
-  std::unique_ptr<Rowset> rows;
-  if (givesOutput && query.parameterOutput && statement.columnCount() && !isOutputRow(statement, *query.definition)) {
-    rows = std::make_unique<Rowset>(shared, result);
-    rows->detach();
-    while (statement.nextResult() && !isOutputRow(statement, *query.definition)) {
-    }
+  // The first result has the rows, and the last one may be the output.
+  std::unique_ptr<Rowset> rows, last;
+  bool endsWithOutput = false;
+  for (bool hasResult = givesOutput && statement.columnCount(); hasResult; hasResult = statement.nextResult()) {
+    if (!rows) rows = std::move(last);
+    last = std::make_unique<Rowset>(shared, rows ? Rowset::Options() : result);
+    const bool mayBeOutput = isNamedLikeOutput(*last, *query.definition);
+    if (!rows || mayBeOutput) last->detach();
+    endsWithOutput = mayBeOutput && last->getNRecords() == 1;
   }
   statement.call(SQLFreeStmt, SQLUSMALLINT{SQL_RESET_PARAMS});
   for (std::size_t i = 0; query.parameterOutput && i < parameters.size(); ++i) {
     if (parameters[i].isOutput()) query.parameterOutput[i] = parameters[i].result().release();
   }
-  return rows;
+  if (endsWithOutput) takeOutput(*last, query);
+  if (rows || !last) return rows;
+  return endsWithOutput ? std::make_unique<Rowset>(startStatement(), Rowset::Options()) : std::move(last);
 }
 
 // PostgreSQL's driver loses infinity, years before Christ and long ones, and takes long for the rest. So the server
@@ -298,13 +309,13 @@ void Connection::executeForDateTexts(Statement& statement, const std::u16string&
   }
   if (!hasDates) return statement.execute();
   try {
-    statement.prepare(u"WITH result (" + names + u") AS (" + subquery(text) + u") SELECT " + values + u" FROM result");
-    if (text.starts_with(callOpening)) statement.executeWithoutCursor();  // what it writes is there at once
+    statement.prepare(selectFrom(text, names, values));
+    if (text.starts_with(u"{call ")) statement.executeWithoutCursor();  // what it writes is there at once
     else statement.execute();
     result.columns = std::move(columns);
   } catch (const DriverError&) {
     if (!statement.wasNotUnderstood() && !statement.wasNotSupported()) throw;
-    statement.prepare(text);  // which has no place there, like another WITH that changes data
+    statement.prepare(text);  // which has no place there
     statement.execute();
   }
 }
@@ -312,51 +323,44 @@ void Connection::executeForDateTexts(Statement& statement, const std::u16string&
 std::unique_ptr<Rowset> Connection::runCommand(std::shared_ptr<Statement>& statement, const SqlStatement& sql,
                                                const DriverQuery& query, Rowset::Options& result) {
   const bool isCall = query.definition && callsProcedure(*query.definition);
+  // PostgreSQL's driver finds no function with output, and loses dates of it.
+  if (isCall && source_->inventsDates() && hasOutput(*query.definition))
+    return runPlainCall(statement, query, result, {}, false);
   bool mayHaveRun = false;
-  std::unique_ptr<Rowset> rows;
   try {
     statement->prepare(sql.text);
     if (isCall) statement->describe();
     mayHaveRun = true;
-    rows = run(statement, sql, query, result);
+    return run(statement, sql, query, result);
   } catch (const DriverError& error) {
     if (!isCall || !statement->wasNotUnderstood()) throw;
-    rows = runPlainCall(statement, query, result, error, mayHaveRun);
+    return runPlainCall(statement, query, result, error, mayHaveRun);
   }
-  if (isCall && isOutputRow(*statement, *query.definition)) takeOutputRow(statement, query);
-  return rows;
 }
 
 // Not every source knows ODBC's call for all that it can call. A procedure that may have run, and failed at a command
 // of its own, isn't called again: as a query only functions are.
 std::unique_ptr<Rowset> Connection::runPlainCall(std::shared_ptr<Statement>& statement, const DriverQuery& query,
-                                                 Rowset::Options& result, const DriverError& failure, bool mayHaveRun) {
+                                                 Rowset::Options& result, std::optional<DriverError> failure,
+                                                 bool mayHaveRun) {
   for (const bool isQuery : {true, false}) {
     statement = startStatement();
+    bool isKnown = !isQuery || returnsValue(*query.definition);
     try {
       const SqlStatement sql = writePlainCall(dialect_, *query.definition, isQuery);
       statement->prepare(sql.text);
+      if (!isKnown) statement->describe();
+      isKnown = true;
       return run(statement, sql, query, result);
     } catch (const DriverError& error) {
-      const bool isNoFunction = isQuery && !returnsValue(*query.definition) && statement->wasNotUnderstood();
-      if (isNoFunction && mayHaveRun) throw failure;
-      if (!isNoFunction) throw DriverError(error.status(), error.texts()[0], failure.texts());
+      const bool isNoFunction = !isKnown && statement->wasNotUnderstood();
+      if (isNoFunction && mayHaveRun) throw *failure;
+      if (!isNoFunction && !failure) throw;
+      if (!isNoFunction) throw DriverError(error.status(), error.texts()[0], failure->texts());
+      if (!failure) failure = error;
     }
   }
   return nullptr;
-}
-
-// What sources write to the parameters themselves isn't always of their type.
-void Connection::takeOutputRow(std::shared_ptr<Statement>& statement, const DriverQuery& query) {
-  const bool hasRow = statement->fetch();
-  for (std::size_t i = 0, column = 0; query.parameterOutput && i < query.definition->parameterCount; ++i) {
-    const DbParameterInfo* const description = query.definition->parameters[i];
-    if (!isOutput(*description)) continue;
-    Parameter output(*source_, {}, description);
-    if (hasRow) output.fetch(*statement, static_cast<SQLUSMALLINT>(++column));
-    Owned<DbValue>::destroy(std::exchange(query.parameterOutput[i], output.result().release()));
-  }
-  statement = startStatement();  // without rows, as after any call
 }
 
 // SQLite knows the type of an expression's value, but none of the column. Its driver doesn't tell either.
@@ -378,8 +382,7 @@ std::u16string Connection::askForTypes(Statement& statement, const std::u16strin
   }
   if (untyped.empty()) return text;
 
-  std::u16string typed =
-      u"WITH result (" + names + u") AS (" + subquery(text) + u") SELECT " + columns + types + u" FROM result";
+  std::u16string typed = selectFrom(text, names, columns + types);
   try {
     statement.prepare(typed);
     return typed;

@@ -63,8 +63,7 @@ class Connection final : public DriverConnection {
   std::unique_ptr<Rowset> runCommand(std::shared_ptr<Statement>& statement, const SqlStatement& sql,
                                      const DriverQuery& query, Rowset::Options& result);
   std::unique_ptr<Rowset> runPlainCall(std::shared_ptr<Statement>& statement, const DriverQuery& query,
-                                       Rowset::Options& result, const DriverError& failure, bool mayHaveRun);
-  void takeOutputRow(std::shared_ptr<Statement>& statement, const DriverQuery& query);
+                                       Rowset::Options& result, std::optional<DriverError> failure, bool mayHaveRun);
   std::vector<Owned<DbFieldInfo>> describeResult(const DbTableInfo& procedure);
   std::vector<Owned<DbFieldInfo>> fieldsOfLooseTypes(const DbTableInfo& table);
 

@@ -7,9 +7,11 @@
 #include <algorithm>
 #include <charconv>
 #include <cstring>
+#include <memory>
 
 #include "driverkit/dates.h"
 #include "driverkit/values.h"
+#include "driverkit/variant_dates.h"
 #include "odbc/sql/literals.h"
 
 namespace tv::odbc {
@@ -54,9 +56,46 @@ SQLSMALLINT directionOf(const DbParameterInfo& description) {
   return description.direction < std::size(directions) ? directions[description.direction] : SQL_PARAM_INPUT;
 }
 
+Owned<DbValue> makeBlobValue(SAFEARRAY* array) {
+  std::int32_t last = -1;
+  SafeArrayGetUBound(array, 1, &last);
+  const auto size = static_cast<std::size_t>(last + 1);
+  const HGLOBAL block = GlobalAlloc(GMEM_MOVEABLE, size);
+  if (!block) throw std::bad_alloc();
+  std::memcpy(GlobalLock(block), ArrayAccess<char>(array).data(), size);
+  GlobalUnlock(block);
+  const std::unique_ptr<void, decltype(&GlobalFree)> owner(block, GlobalFree);
+  return makeValue(QEBlobValue, &block);
+}
+
 }  // namespace
 
 bool isOutput(const DbParameterInfo& description) { return directionOf(description) != SQL_PARAM_INPUT; }
+
+Owned<DbValue> outputOf(const VARIANT& value, std::uint32_t valueType) {
+  switch (value.vt) {
+    case VT_EMPTY:
+      return {};
+    case VT_BSTR:
+      return makeTextValue(view(value.bstrVal));
+    case VT_DECIMAL:
+      return makeValue(QEDecimalValue, &value);
+    case VT_R8:
+      return makeValue(QENumberValue, &value.dblVal);
+    case VT_BOOL: {
+      const std::uint16_t isTrue = value.boolVal != VARIANT_FALSE;
+      return makeValue(QEBooleanValue, &isTrue);
+    }
+    case VT_DATE: {
+      const DbDateTime dateTime = VariantDateToDbDate(value.date);
+      return makeValue(QEDatetimeValue, &dateTime);
+    }
+    case VT_ARRAY | VT_UI1:
+      return makeBlobValue(value.parray);
+    default:  // a whole number
+      return makeValue(valueType, &value.llVal);
+  }
+}
 
 Parameter::Parameter(const Source& source, const DbValue& value, const DbParameterInfo* description) {
   if (description) direction_ = directionOf(*description);
@@ -204,11 +243,6 @@ void Parameter::makeRoom(const Source& source, const DbParameterInfo& descriptio
 void Parameter::bind(Statement& statement, SQLUSMALLINT ordinal) {
   statement.call(SQLBindParameter, ordinal, direction_, bufferType_, type_, size_, digits_,
                  static_cast<SQLPOINTER>(bytes_.data()), static_cast<SQLLEN>(bytes_.size()), &length_);
-}
-
-void Parameter::fetch(Statement& statement, SQLUSMALLINT column) {
-  const bool isNull = !statement.read(column, bufferType_, bytes_);
-  length_ = isNull ? SQL_NULL_DATA : static_cast<SQLLEN>(bytes_.size());
 }
 
 Owned<DbValue> Parameter::result() const {

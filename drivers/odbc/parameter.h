@@ -1,5 +1,7 @@
 #pragma once
 
+#include <tvplatform/variant.h>
+
 #include <string>
 
 #include "odbc/statement.h"
@@ -7,6 +9,8 @@
 namespace tv::odbc {
 
 bool isOutput(const DbParameterInfo& description);
+// What a parameter gives back that came as a value of a row, converted to the parameter's type.
+Owned<DbValue> outputOf(const VARIANT& value, std::uint32_t valueType);
 
 // A value that travels beside a statement instead of in its text. It must stay in its place until the
 // statement was executed.
@@ -19,8 +23,6 @@ class Parameter {
   void bind(Statement& statement, SQLUSMALLINT ordinal);
 
   bool isOutput() const { return direction_ != SQL_PARAM_INPUT; }
-  // Takes a column of the current row for what came back.
-  void fetch(Statement& statement, SQLUSMALLINT column);
   Owned<DbValue> result() const;
 
  private:

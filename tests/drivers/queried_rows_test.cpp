@@ -657,6 +657,8 @@ TEST_F(QueriedRows, OfProceduresNeedNoListedColumns) {
       u"FUNCTION call_rows(n INTEGER) RETURNS SETOF called LANGUAGE sql AS 'SELECT * FROM called WHERE a > n'",
       u"PROCEDURE call_nothing(n INTEGER) LANGUAGE sql AS 'DELETE FROM called WHERE a = n'",
       u"PROCEDURE call_out(n INTEGER, INOUT m INTEGER) LANGUAGE plpgsql AS 'BEGIN m := n * 2; END'",
+      u"FUNCTION call_row(n INTEGER, OUT m INTEGER, OUT t TEXT) LANGUAGE sql AS 'SELECT n * 2, ''after'''",
+      u"FUNCTION call_texts(n INTEGER) RETURNS SETOF TEXT LANGUAGE sql AS 'SELECT b FROM called'",
       u"FUNCTION call_value(n INTEGER) RETURNS INTEGER LANGUAGE sql AS 'SELECT n + 1'",
       u"FUNCTION call_writing(n INTEGER) RETURNS SETOF called LANGUAGE sql AS "
       u"'INSERT INTO called VALUES (n * 3, ''z'') RETURNING *'"};
@@ -667,6 +669,10 @@ TEST_F(QueriedRows, OfProceduresNeedNoListedColumns) {
       u"PROCEDURE call_both(n INTEGER, OUT m INTEGER, OUT t VARCHAR(10)) BEGIN "
       u"SELECT * FROM called WHERE a > n; SELECT 'more'; "
       u"SET m = n * 2, t = 'after'; END",
+      u"PROCEDURE call_namesakes(n INTEGER, OUT m INTEGER) BEGIN "
+      u"SELECT called.a AS m FROM called WHERE called.a = n; SET m = n * 2; END",
+      u"PROCEDURE call_exact(n BIGINT UNSIGNED, OUT a BIGINT UNSIGNED, OUT b BLOB, OUT c TIME) "
+      u"SET a = 18446744073709551615, b = 'x', c = '-100:00:00'",
       u"PROCEDURE call_failing(n INTEGER) BEGIN "
       u"INSERT INTO called VALUES (n, 'once'); SELECT * FROM no_table; END",
       u"FUNCTION call_value(n INTEGER) RETURNS INTEGER DETERMINISTIC RETURN n + 1",
@@ -691,17 +697,24 @@ TEST_F(QueriedRows, OfProceduresNeedNoListedColumns) {
       EXPECT_EQ(rowsOf(rowset), rows);
     }
     const auto output = ask(rowset.get(), &IQERowset::get_ParameterOutputValues);
-    for (const auto& item : itemsOf<IQEParameterValue>(output.get()))
-      rows.push_back("out " + toUtf8(VariantToString(ask(item.get(), &IQEParameterValue::get_Value))));
+    for (const auto& item : itemsOf<IQEParameterValue>(output.get())) {
+      const Variant value = ask(item.get(), &IQEParameterValue::get_Value);
+      rows.push_back("out " + (value.vt & VT_ARRAY ? show(value) : toUtf8(VariantToString(value))));
+    }
     return rows;
   };
   EXPECT_EQ(call(u"call_rows"), Rows{"4 y"});
   EXPECT_EQ(call(u"call_out"), Rows{"out 6"});
   if (isMariaDb()) {
     EXPECT_EQ(call(u"call_both"), (Rows{"4 y", "out 6", "out after"}));
+    EXPECT_EQ(call(u"call_namesakes"), (Rows{"3", "out 6"}));
+    EXPECT_EQ(call(u"call_exact"), (Rows{"out 18446744073709551615", "out 8209:x", "out "}));
     EXPECT_NE(call(u"call_failing").at(0).find("no_table"), std::string::npos);
     EXPECT_EQ(rows(u"SELECT a FROM called WHERE b = 'once'").size(), 1u);
     run(u"DELETE FROM called WHERE b = 'once'");
+  } else {
+    EXPECT_EQ(call(u"call_row"), (Rows{"out 6", "out after"}));
+    EXPECT_EQ(call(u"call_texts"), (Rows{"x", "y"}));
   }
   EXPECT_EQ(call(u"call_value"), Rows{"out 4"});
   EXPECT_EQ(call(u"call_nothing"), Rows());

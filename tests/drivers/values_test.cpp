@@ -141,6 +141,7 @@ TEST_F(DriverValues, OfCommandsThatWriteThem) {
       {u"{call write_date()}", "8:infinity"},
       {u"WITH written AS (" + insert + u"id) SELECT id FROM written", "3:3"},
       {u"WITH written AS (" + insert + u"id) SELECT DATE '2026-02-28' FROM written", show(date(2026, 2, 28))},
+      {u"WITH \"select\" (d) AS (" + insert + u"d) /* it's */ SELECT d FROM \"select\"", "8:infinity"},
   };
   std::size_t count = 0;
   for (const auto& [command, expected] : commands) {

@@ -15,9 +15,12 @@ namespace tv::odbc {
 namespace {
 
 constexpr std::uint32_t storedProcedure = 5;  // QETableTypeEnum
-constexpr std::uint32_t returnDirection = 4;  // QEParameterDirectionEnum
+constexpr std::uint32_t outputDirection = 2;  // QEParameterDirectionEnum
+constexpr std::uint32_t returnDirection = 4;
 
 constexpr std::u16string_view keyColumn = u"date of the link";
+
+bool isOnlyOutput(const DbParameterInfo* parameter) { return parameter->direction == outputDirection; }
 
 template <class R>
 std::span<R* const> listOf(R* const* records, std::uint32_t count) {
@@ -102,7 +105,7 @@ class QueryWriter {
   SqlStatement writePlainCall(bool isQuery);
 
  private:
-  std::u16string call();
+  std::u16string call(bool withoutOutput = false);
   std::u16string parameter(std::size_t index);
   std::u16string select();
   std::u16string from();
@@ -160,7 +163,10 @@ SqlStatement QueryWriter::write() {
 }
 
 SqlStatement QueryWriter::writePlainCall(bool isQuery) {
-  std::u16string text = (isQuery ? u"SELECT " : u"CALL ") + call();
+  const auto parameters = listOf(query_.parameters, query_.parameterCount).subspan(returnsValue(query_));
+  const bool isRow = isQuery && std::ranges::any_of(parameters, isOnlyOutput);
+  std::u16string text = isRow ? u"SELECT * FROM " : isQuery ? u"SELECT " : u"CALL ";
+  text += call(isRow);
   return {std::move(text), expressions_.takeValues()};
 }
 
@@ -170,10 +176,11 @@ std::u16string QueryWriter::parameter(std::size_t index) {
   return expressions_.value(value ? *value : nothing);
 }
 
-std::u16string QueryWriter::call() {
+std::u16string QueryWriter::call(bool withoutOutput) {
   std::u16string arguments;
   const std::size_t count = listOf(query_.parameters, query_.parameterCount).size();
-  for (std::size_t i = returnsValue(query_); i < count; ++i) addItem(arguments, parameter(i));
+  for (std::size_t i = returnsValue(query_); i < count; ++i)
+    if (!withoutOutput || !isOnlyOutput(query_.parameters[i])) addItem(arguments, parameter(i));
   return quoteTable(dialect_, *query_.tables[0]) + u"(" + arguments + u")";
 }
 

@@ -23,8 +23,7 @@ SqlStatement writeQuery(const Dialect& dialect, const DbQueryDefinition& query, 
                         ParameterText parameterText = {});
 
 bool callsProcedure(const DbQueryDefinition& query);
-// The call as the source itself writes it: as a query of the value that comes back, which has no parameter then, or as a
-// CALL.
+// The call as the source itself writes it: as a query of what comes back, which has no parameters then, or as a CALL.
 SqlStatement writePlainCall(const Dialect& dialect, const DbQueryDefinition& query, bool isQuery);
 // Whether the first parameter stands for what the procedure returns.
 bool returnsValue(const DbQueryDefinition& query);
