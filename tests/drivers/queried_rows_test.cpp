@@ -159,6 +159,7 @@ TEST_F(QueriedRows, NumbersAreComparedAsNumbers) {
     EXPECT_EQ(is(QESelectIfGreaterThan, Variant(1.5)), (Rows{"2", "3"}));
     EXPECT_EQ(is(QESelectIfEqual, Variant(1.5)), Rows());
     EXPECT_EQ(is(QESelectIfEqual, Variant(1.999)), Rows());
+    EXPECT_EQ(is(QESelectIfEqual, list({Variant(1.999), Variant(1.999)})), Rows());
     EXPECT_EQ(is(QESelectIfNotEqual, Variant(1.5)), (Rows{"1", "2", "3"}));
     EXPECT_EQ(is(QESelectIfLessThan, Variant(1.5)), Rows{"1"});
     EXPECT_EQ(is(QESelectIfGreaterThan, Variant(u"1.5")), (Rows{"2", "3"}));

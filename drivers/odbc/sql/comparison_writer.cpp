@@ -106,13 +106,12 @@ std::u16string ComparisonWriter::isAmong(const FieldTest& test, const std::vecto
       if (auto number = mayBeNumber ? numberIn(*value) : std::nullopt) plainOnes.push_back(std::move(*number));
     }
   }
-  if (plainOnes.size() == 1 && !test.isNegated && mayBeRounded(test.field, *plainOnes[0])) {
-    conditions.push_back(compared(test.operand, u"IN", u"(" + expressions_.value(*plainOnes[0]) + u", NULL)"));
-  } else if (plainOnes.size() == 1) {
+  const bool needsList = !plainOnes.empty() && !test.isNegated && mayBeRounded(test.field, *plainOnes[0]);
+  if (plainOnes.size() == 1 && !needsList) {
     conditions.push_back(compared(test.operand, test.isNegated ? u"<>" : u"=", expressions_.value(*plainOnes[0])));
   } else if (!plainOnes.empty()) {
-    const std::u16string list = inParentheses(expressions_.values(pointersTo(plainOnes)));
-    conditions.push_back(compared(test.operand, test.isNegated ? u"NOT IN" : u"IN", list));
+    const std::u16string list = expressions_.values(pointersTo(plainOnes)) + (needsList ? u", NULL" : u"");
+    conditions.push_back(compared(test.operand, test.isNegated ? u"NOT IN" : u"IN", inParentheses(list)));
   }
   for (const auto& [form, items] : {std::pair(QEDatetimeValue, &dates), std::pair(QETimeValue, &times)}) {
     if (items->empty()) continue;
@@ -122,7 +121,8 @@ std::u16string ComparisonWriter::isAmong(const FieldTest& test, const std::vecto
   return combinedPart(std::move(conditions), !test.isNegated);
 }
 
-// MariaDB looks a single number up in an index as the column would keep it, and finds 2 for 1.5. In a list it doesn't.
+// MariaDB looks a single number up in an index as the column would keep it, and finds 2 for 1.5. In a list of different
+// values it doesn't.
 bool ComparisonWriter::mayBeRounded(const DbFieldInfo& field, const DbValue& value) const {
   const std::uint32_t type = resultTypeOf(field);
   const bool isExact = isNumber(type) && type != QENumberValue;
