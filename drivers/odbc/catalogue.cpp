@@ -76,6 +76,17 @@ Owned<DbNameList> makeQualifier(std::u16string_view name) {
   return qualifier;
 }
 
+// Some drivers tell less of a column here than of a result.
+void correct(SourceType& type) {
+  const std::u16string name = toLower(type.name);
+  type.isUnsigned = name.find(u"unsigned") != name.npos || name == u"oid" || name == u"xid";
+  // MariaDB's takes floating numbers with a limit of digits for decimal ones.
+  const bool isFloat = name.starts_with(u"float");
+  if (type.type != SQL_DECIMAL || !(isFloat || name.starts_with(u"double"))) return;
+  type.type = isFloat ? SQL_REAL : SQL_DOUBLE;
+  type.digits = 0;
+}
+
 }  // namespace
 
 TableLevels tableLevels(const Source& source) {
@@ -283,7 +294,7 @@ std::vector<Catalogue::Column> Catalogue::columns(const DbTableInfo& table) cons
       if (!isOfResult && (isBehindResult || ordinal <= lastOrdinal)) break;
       if (!isOfResult) lastOrdinal = ordinal;
     }
-    column.type.isUnsigned = toLower(column.type.name).find(u"unsigned") != std::u16string::npos;
+    correct(column.type);
     result.push_back(std::move(column));
   }
   return result;

@@ -1,5 +1,6 @@
 #include "odbc/column.h"
 
+#include <tvplatform/text.h>
 #include <tvplatform/values.h>
 
 #include <algorithm>
@@ -92,6 +93,7 @@ Column::Column(Statement& statement, SQLUSMALLINT ordinal, std::uint32_t wantedT
   const Source& source = statement.source();
   const auto plain = std::ranges::find(bufferTypes, valueType_, &BufferType::valueType);
   isPadded_ = (type_.type == SQL_CHAR || type_.type == SQL_WCHAR) && !source.hasLooseTypes();
+  isCapital_ = type_.type == SQL_GUID && source.inventsDates();  // as PostgreSQL's driver gives it
   hasWholeSeconds_ = valueType_ == QETimeValue && !source.hasLooseTypes();
   const bool needsText = source.hasLooseTypes() || (source.inventsDates() && isDateOrTime(valueType_));
   if (plain != std::end(bufferTypes) && !needsText) {
@@ -102,7 +104,9 @@ Column::Column(Statement& statement, SQLUSMALLINT ordinal, std::uint32_t wantedT
   }
   // Decimals come as texts, too, since those have all digits.
   const bool isText = valueType_ == QEStringValue || valueType_ == QEMemoValue;
-  bufferType_ = valueType_ == QEBlobValue ? SQL_C_BINARY : isText && !source.givesUtf8() ? SQL_C_WCHAR : SQL_C_CHAR;
+  bufferType_ = valueType_ == QEBlobValue                      ? SQL_C_BINARY
+                : isText && !source.givesUtf8() && !isCapital_ ? SQL_C_WCHAR
+                                                               : SQL_C_CHAR;
   const std::size_t characters = type_.size > 0 ? static_cast<std::size_t>(type_.size) + 1 : longestCell;
   width_ = std::min(characters, longestCell / 4) * 4;
   longest_ = width_ - terminatorSize(bufferType_);
@@ -157,7 +161,7 @@ void Column::convert(std::string_view bytes, std::uint32_t type, VARIANT& value)
 }
 
 bool Column::write(std::string_view bytes, std::uint32_t type, FieldBuffer& buffer) const {
-  if (type == QEStringValue && valueType_ == QEStringValue) {
+  if (type == QEStringValue && valueType_ == QEStringValue && !isCapital_) {
     if (bufferType_ == SQL_C_WCHAR) buffer.writeText(wideText(bytes));
     else buffer.writeText(bytes);
     return true;
@@ -197,6 +201,7 @@ void Column::convertDate(std::string_view bytes, VARIANT& value) const {
 
 void Column::convert(std::string_view bytes, VARIANT& value) const {
   if (isDateOrTime(valueType_)) return convertDate(bytes, value);
+  if (isCapital_) return setText(value, toLower(fromUtf8(bytes)));
   switch (bufferType_) {
     case SQL_C_UTINYINT:
       if (valueType_ == QEBooleanValue) {

@@ -81,7 +81,8 @@ class Column {
   std::size_t width_;
   std::size_t longest_;  // value that fits, without the terminator
   bool isVariable_;
-  bool isPadded_;  // with blanks, up to a fixed length
+  bool isPadded_;   // with blanks, up to a fixed length
+  bool isCapital_;  // though the source has small letters
   std::size_t offset_;
 };
 

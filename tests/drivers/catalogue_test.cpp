@@ -120,6 +120,8 @@ TEST_F(DriverCatalogue, DescribesUuidsAsTexts) {
   ASSERT_EQ(fields.size(), 1u);
   EXPECT_EQ(fields[0]->valueType, QEStringValue);
   EXPECT_GE(fields[0]->fieldSize, 36u);
+  run(u"INSERT INTO documents VALUES ('a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11')");
+  EXPECT_EQ(show(rows(u"SELECT id FROM documents")[0][0]), "8:a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11");
 }
 
 TEST_F(DriverCatalogue, ListsIndexesWithTheirColumns) {

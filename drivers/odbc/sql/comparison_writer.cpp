@@ -59,7 +59,9 @@ bool canHold(std::uint32_t type, const DbValue& value) {
   const std::u16string text = plainNumber(value);
   const std::int64_t number = leadingInteger(text).value_or(0);
   const std::size_t otherBits = 64 - 8 * DbGetValueTypeSize(type);
-  return toText(number) == text && number << otherBits >> otherBits == number;
+  const bool fits =
+      type == QEInt32uValue ? number == static_cast<std::uint32_t>(number) : number << otherBits >> otherBits == number;
+  return fits && toText(number) == text;
 }
 
 bool hasFractions(std::uint32_t type) {

@@ -27,7 +27,7 @@ Interval timeInterval(DbDateTime time) {
   return interval;
 }
 
-Interval timestampInterval(DbDateTime timestamp) {
+Interval timestampInterval(const Dialect& dialect, DbDateTime timestamp) {
   timestamp.time = std::max(timestamp.time, 0);
   timestamp.nanoseconds -= timestamp.nanoseconds % nanosecondsPerMillisecond;
   Interval interval{makeValue(QEDatetimeValue, &timestamp), {}};
@@ -40,7 +40,9 @@ Interval timestampInterval(DbDateTime timestamp) {
     timestamp.time = 0;
     ++timestamp.date;
   }
-  interval.end = makeValue(QEDatetimeValue, &timestamp);
+  // Others than PostgreSQL have no later date.
+  const bool isLast = !dialect.infersTypes && timestamp.date > MakeDbDate(9999, 12, 31);
+  if (!isLast) interval.end = makeValue(QEDatetimeValue, &timestamp);
   return interval;
 }
 
@@ -61,9 +63,10 @@ Interval numberInterval(double value) {
   // Below a power of ten the next numbers are closer.
   constexpr std::int64_t leastDigits = 100'000'000'000'000;
   double start = digits == leastDigits ? number(digits * 100 - 5, exponent - 2) : number(digits * 10 - 5, exponent - 1);
-  double end = number(digits * 10 + 5, exponent - 1);
+  // The largest and the smallest numbers have too few digits for it.
+  constexpr double highest = std::numeric_limits<double>::infinity();
+  double end = std::max(number(digits * 10 + 5, exponent - 1), std::nextafter(std::abs(value), highest));
   if (value < 0) {  // the ends change places
-    constexpr double highest = std::numeric_limits<double>::infinity();
     start = std::nextafter(-std::exchange(end, std::nextafter(-start, highest)), highest);
   }
   return {makeValue(QENumberValue, &start), makeValue(QENumberValue, &end)};
@@ -82,13 +85,13 @@ std::optional<Interval> intervalOf(const Dialect& dialect, const DbValue& value,
   }
   if (type == QEDatetimeValue && isDateOrTime(value.valueType)) {
     const auto& timestamp = *static_cast<const DbDateTime*>(value.data);
-    if (timestamp.date != noDbDate) return timestampInterval(timestamp);
+    if (timestamp.date != noDbDate) return timestampInterval(dialect, timestamp);
   }
   if (!dialect.hasLooseTypes || !isNumber(type) || !isNumber(value.valueType)) return std::nullopt;
   const double number = toDouble(value);
   if (number == 0 || !std::isfinite(number)) return std::nullopt;
-  // Only whole numbers are kept and read with all their digits. A column of floating ones has none.
-  const bool isWhole = number == std::trunc(number);
+  // Only whole numbers of 64 bits are kept and read with all their digits. A column of floating ones has none.
+  const bool isWhole = number == std::trunc(number) && std::abs(number) < 0x1p63;
   const bool mayHaveFractions = type == QEDecimalValue || type == QECurrencyValue;
   const bool isExact = isWhole && type != QENumberValue && (!mayHaveFractions || std::abs(number) >= 1e15);
   if (isExact) return std::nullopt;
