@@ -212,14 +212,15 @@ std::uint32_t plainHashOf(std::u16string_view text) {
 }
 
 std::uint32_t letterHashOf(std::u16string_view text) {
+  constexpr UChar32 largeIWithDot = 0x130, dotAbove = 0x307;  // in small letters an "i", perhaps with a dot of its own
   Hash hash;
-  for (const char16_t character : text) {
-    if (character < endOfAscii) {
-      if (exactLetters[character]) hash.add(exactLetters[character]);
-      continue;
-    }
-    const std::int32_t letter = u_foldCase(character, U_FOLD_CASE_DEFAULT);
-    hash.add(static_cast<std::uint32_t>(letter));
+  for (std::size_t i = 0; i < text.size();) {
+    UChar32 character = 0;
+    U16_NEXT(text, i, text.size(), character);
+    if (character < endOfAscii) character = exactLetters[static_cast<std::size_t>(character)];
+    else if (character == largeIWithDot) character = u'i';
+    else character = character == dotAbove ? 0 : u_foldCase(character, U_FOLD_CASE_DEFAULT);
+    if (character) hash.add(static_cast<std::uint32_t>(character));
   }
   return hash.value();
 }

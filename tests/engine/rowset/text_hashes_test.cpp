@@ -56,6 +56,9 @@ TEST(TextHashes, DifferWhereFewSourcesTakeTextsForEqual) {
   }
   EXPECT_NE(letterHashOf(u"M\u00FCller"), letterHashOf(u"Muller"));
   EXPECT_EQ(letterHashOf(u"M\u00FCller"), letterHashOf(u"M\u00DCLLER "));
+  for (const std::u16string_view small : {u"istanbul", u"i\u0307stanbul"})
+    EXPECT_EQ(letterHashOf(u"\u0130stanbul"), letterHashOf(small));
+  EXPECT_EQ(letterHashOf(u"\U00010400"), letterHashOf(u"\U00010428"));  // a letter beyond 16 bits in both cases
 }
 
 }  // namespace
