@@ -85,9 +85,11 @@ bool isNumber(std::uint32_t type) {
   return type <= QECurrencyValue || type == QEDecimalValue || type == QEInt64sValue || type == QEInt64uValue;
 }
 
+bool isText(std::uint32_t type) { return type == QEStringValue || type == QEMemoValue; }
+
 void* DbCopyValueBuffer(const void* buffer, std::uint32_t type) {
   if (!buffer) return nullptr;
-  if (type == QEStringValue || type == QEMemoValue) return DbCopyString(static_cast<const char16_t*>(buffer));
+  if (isText(type)) return DbCopyString(static_cast<const char16_t*>(buffer));
   const std::size_t size = DbGetValueTypeSize(type);
   if (size == 0) return nullptr;
 

@@ -103,10 +103,9 @@ Column::Column(Statement& statement, SQLUSMALLINT ordinal, std::uint32_t wantedT
     return;
   }
   // Decimals come as texts, too, since those have all digits.
-  const bool isText = valueType_ == QEStringValue || valueType_ == QEMemoValue;
-  bufferType_ = valueType_ == QEBlobValue                      ? SQL_C_BINARY
-                : isText && !source.givesUtf8() && !isCapital_ ? SQL_C_WCHAR
-                                                               : SQL_C_CHAR;
+  bufferType_ = valueType_ == QEBlobValue                                  ? SQL_C_BINARY
+                : isText(valueType_) && !source.givesUtf8() && !isCapital_ ? SQL_C_WCHAR
+                                                                           : SQL_C_CHAR;
   const std::size_t characters = type_.size > 0 ? static_cast<std::size_t>(type_.size) + 1 : longestCell;
   width_ = std::min(characters, longestCell / 4) * 4;
   longest_ = width_ - terminatorSize(bufferType_);

@@ -14,7 +14,6 @@
 namespace tv {
 namespace {
 
-bool isTextType(std::uint32_t type) { return type == QEStringValue || type == QEMemoValue; }
 bool isDateType(std::uint32_t type) { return type == QEDateValue || type == QETimeValue || type == QEDatetimeValue; }
 
 std::u16string textLiteral(std::u16string_view text, bool withQuotes) {
@@ -56,7 +55,7 @@ std::u16string LiteralWriter::writeList(const ParameterLiteral& list) const {
   std::vector<Owned<DbValue>> records;
   for (const Variant& element : elements) {
     auto record = toDriverValueIfPossible(element, connection_.session());
-    if (!record || (VariantIsString(element) && !isTextType(list.type))) break;
+    if (!record || (VariantIsString(element) && !isText(list.type))) break;
     records.push_back(std::move(*record));
   }
   if (!records.empty() && records.size() == elements.size()) {
@@ -74,7 +73,7 @@ std::u16string LiteralWriter::writeList(const ParameterLiteral& list) const {
 
 std::u16string LiteralWriter::writeSingle(const VARIANT& value, const ParameterLiteral& literal,
                                           bool quoteTexts) const {
-  if (VariantIsString(value) && !isTextType(literal.type)) {
+  if (VariantIsString(value) && !isText(literal.type)) {
     return writeSingle(value, {.value = {}, .type = QEStringValue, .attributes = literal.attributes}, quoteTexts);
   }
   if (VariantIsByteArray(value)) return u"X'" + ByteArrayToHexString(value) + u"'";
@@ -83,7 +82,7 @@ std::u16string LiteralWriter::writeSingle(const VARIANT& value, const ParameterL
 
   const VARTYPE type = VariantGetType(value);
   const bool isNull = type == VT_EMPTY || type == VT_NULL;
-  if (isNull && isTextType(literal.type) && !quoteTexts) return {};
+  if (isNull && isText(literal.type) && !quoteTexts) return {};
   if (isNull && literal.isNullable) return u"NULL";
   if (isDateType(literal.type)) return dateLiteral(literal.type, value);
   const Variant known = isNull ? MakeDefaultValue(literal.type) : Variant(value);
@@ -91,7 +90,7 @@ std::u16string LiteralWriter::writeSingle(const VARIANT& value, const ParameterL
     Variant converted;
     return SUCCEEDED(VariantChangeType(&converted, &known, 0, VT_BOOL)) && converted.boolVal ? u"1" : u"0";
   }
-  return isTextType(literal.type) ? textLiteral(VariantToString(known), quoteTexts) : VariantToString(known);
+  return isText(literal.type) ? textLiteral(VariantToString(known), quoteTexts) : VariantToString(known);
 }
 
 std::optional<std::u16string> LiteralWriter::askDriver(const Owned<DbValue>& value, const ParameterLiteral& literal,

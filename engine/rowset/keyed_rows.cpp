@@ -9,6 +9,7 @@
 #include "core/value_types.h"
 #include "core/variants.h"
 #include "criteria/cqe_range_info_node.h"
+#include "driverkit/values.h"
 #include "rowset/field_value.h"
 
 namespace tv {
@@ -77,6 +78,7 @@ void KeyedRows::useClientBuffers(std::vector<ComPtr<CQEClientBindingInfo>> buffe
 void KeyedRows::forgetRows() {
   stopFetching();
   canFetch_ = true;
+  hasFailed_ = false;
   fetchTime_ = lookUpTime_ = latestLookUp_ = {};
   keysAtOnce_ = 1;
   keysAsked_ = 0;
@@ -100,7 +102,7 @@ bool KeyedRows::knowsColumns(std::span<const KeyValue> key) {
       isSupported_ = isSupported_ && RowKey::supports(type);
       keyColumns_.push_back({part.column, type, fields_[part.column]});
     }
-    if (std::ranges::any_of(keyColumns_, [](const KeyColumn& column) { return column.type == QEStringValue; })) {
+    if (std::ranges::any_of(keyColumns_, [](const KeyColumn& column) { return isText(column.type); })) {
       const bool comparesByLetter = source_->comparesTextsByLetter();
       for (KeyColumn& column : keyColumns_) column.comparesByLetter = comparesByLetter;
     }
@@ -134,7 +136,7 @@ bool KeyedRows::readNextKey(std::span<const Variant> key, std::vector<RowKey>& p
 // How long further look-ups are expected to take. While no end of the parent's rows is in sight, several times as many
 // as there are until now are likely to follow.
 KeyedRows::Seconds KeyedRows::timeForLookUps() {
-  if (!sourceTests_ || keyColumns_.empty() || std::isinf(limits_.patience))
+  if (!sourceTests_ || hasFailed_ || keyColumns_.empty() || std::isinf(limits_.patience))
     return Seconds(std::numeric_limits<double>::infinity());
   if (lookUpTime_ == Clock::duration::zero()) return Seconds(0);
   std::vector<Variant> noValues;
@@ -258,7 +260,12 @@ bool KeyedRows::askSource(std::span<const KeyValue> key, const RowKey& wanted, W
     source_->invalidate();
   } catch (...) {
     source_->invalidate();
-    if (question.keys().size() <= 1) return false;  // whoever looks it up gets the failure
+    if (question.keys().size() <= 1) {
+      // Perhaps a value that the column can't hold. Among all rows none is like it, or whoever looks it up gets the
+      // failure.
+      hasFailed_ = true;
+      return canFetch_ && !isComplete_;
+    }
     mostKeysAtOnce_ = keysAtOnce_ = std::max<std::size_t>(keysAtOnce_ / 4, 1);
   }
   const auto time = Clock::now() - start;

@@ -94,6 +94,7 @@ class KeyedRows final : public RowSource {
   std::vector<KeyColumn> keyColumns_;
   bool isSupported_ = true;
   bool sourceTests_ = true;  // the criteria that it gets
+  bool hasFailed_ = false;   // to look up a single key
   NextKeys next_;
   std::vector<RowKey> parts_;  // of the key that is looked up
 

@@ -76,8 +76,8 @@ std::uint64_t hashOf(std::u16string_view text) {
 }  // namespace
 
 bool RowKey::supports(QEValueTypeEnum type) {
-  return type == QEStringValue || type == QEBooleanValue || isNumber(type) || type == QEDateValue ||
-         type == QETimeValue || type == QEDatetimeValue;
+  return isText(type) || type == QEBooleanValue || isNumber(type) || type == QEDateValue || type == QETimeValue ||
+         type == QEDatetimeValue;
 }
 
 RowKey RowKey::of(std::span<const RowKey> parts) {
@@ -93,7 +93,7 @@ RowKey RowKey::of(std::span<const RowKey> parts) {
 }
 
 std::optional<RowKey> RowKey::of(const VARIANT& value, QEValueTypeEnum type, bool byLetter) {
-  if ((value.vt == VT_BSTR) != (type == QEStringValue)) return std::nullopt;
+  if ((value.vt == VT_BSTR) != isText(type)) return std::nullopt;
   if (value.vt == VT_BSTR) {
     const std::u16string_view text = view(value.bstrVal);
     if (!byLetter) return RowKey{hashOf(text), looseHashOf(text), plainHashOf(text)};

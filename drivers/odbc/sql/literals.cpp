@@ -11,6 +11,7 @@
 
 #include "driverkit/dates.h"
 #include "driverkit/driver.h"
+#include "driverkit/values.h"
 #include "odbc/value_types.h"
 
 namespace tv::odbc {
@@ -128,8 +129,7 @@ std::u16string dateTimeText(std::uint32_t type, const DbDateTime& value) {
 }
 
 std::u16string writeLiteral(const Dialect& dialect, const DbValue& value, std::uint32_t valueType, bool quoteStrings) {
-  const bool isText = valueType == QEStringValue || valueType == QEMemoValue;
-  if (value.valueKind == DbValueKind_None || !value.data) return isText && !quoteStrings ? u"" : u"NULL";
+  if (value.valueKind == DbValueKind_None || !value.data) return isText(valueType) && !quoteStrings ? u"" : u"NULL";
   if (value.valueKind == DbValueKind_Single) return singleLiteral(dialect, value, valueType, quoteStrings);
   if (value.valueKind != DbValueKind_List) {
     throw DriverError(DbErr_InvalidArgument, u"Only single values and lists can be written as literals.");

@@ -188,7 +188,8 @@ TEST_F(KeyedRowsTest, FindsTheRowsOfRandomKeysAsItsSourceDoes) {
 }
 
 struct ManyKeys : KeyedRowsTest {
-  void open(const char16_t* prefix, const char16_t* childPrefix) {
+  void open(const char16_t* prefix, const char16_t* childPrefix, QEValueTypeEnum type = QEStringValue) {
+    expected.clear();
     std::vector<Variant> wanted, rows;
     for (int i = 0; i < count; ++i) {
       const std::u16string number = toText(std::int64_t{i});
@@ -196,7 +197,7 @@ struct ManyKeys : KeyedRowsTest {
       rows.emplace_back(childPrefix + toText(std::int64_t{count - 1 - i}));
       expected.push_back({count - i});
     }
-    KeyedRowsTest::open(QEStringValue, std::move(wanted), std::move(rows));
+    KeyedRowsTest::open(type, std::move(wanted), std::move(rows));
     childData.isCaseSensitive = false;
   }
 
@@ -222,15 +223,16 @@ TEST_F(ManyKeys, AreLookedUpOneByOneWhereTheSourceTakesNoLists) {
 }
 
 TEST_F(ManyKeys, AreFoundAmongAllRowsWithoutTheSource) {
-  open(u"Key ", u"Key ");
-  attachKeyedRows({.bytes = 1'000, .patience = onlyFetching});  // most rows lie in a file
-  EXPECT_EQ(found(), expected);
-  EXPECT_EQ(childData.walks, 1);
+  for (const QEValueTypeEnum type : {QEStringValue, QEMemoValue}) {
+    open(u"Key ", u"Key ", type);
+    attachKeyedRows({.bytes = 1'000, .patience = onlyFetching});  // most rows lie in a file
+    EXPECT_EQ(found(), expected);
+    EXPECT_EQ(childData.walks, 1);
+  }
 }
 
 TEST_F(ManyKeys, AreFoundByLetterOnceTheSourceHasShownWhatItTakesForEqual) {
   for (const bool isCaseSensitive : {false, true}) {
-    expected.clear();
     open(u"N\u00E4me ", u"N\u00E4ME ");
     childData.isCaseSensitive = isCaseSensitive;
     childData.comparesTextsByLetter = true;
@@ -252,6 +254,23 @@ TEST_F(ManyKeys, AreAskedForAtOnceWhenAllRowsAreKnown) {
   attachKeyedRows({.patience = onlyFetching});
   EXPECT_EQ(found(), expected);
   EXPECT_LE(childData.walks, 20);
+}
+
+// As some do with texts that their column can't hold.
+TEST_F(KeyedRowsTest, ValueThatTheSourceDoesNotCompareHasNoRows) {
+  open(QEStringValue, {Variant(u"a"), Variant(u"?"), Variant(u"b")}, {Variant(u"b"), Variant(u"a")});
+  childData.isCaseSensitive = true;
+  childData.whileMoving = [&](RowSourceListener*) {
+    const auto criteria = childData.parent.criteria;
+    if (!criteria) return;
+    const Variant value = ask(criteria.get(), &IQERangeInfoNode::get_Value);
+    if (VariantIsArray(value) || view(value.bstrVal) == u"?") throw QEException(E_FAIL);
+  };
+  attachKeyedRows({.patience = onlyLookUps});
+  EXPECT_EQ(found(), (std::vector<Values>{{2}, {}, {1}}));
+  parent->MoveFirst();
+  parent->MoveNext();
+  EXPECT_EQ(child->MoveFirst(), QE_E_ROWSET_EMPTY);
 }
 
 TEST_F(KeyedRowsTest, FailureWhileAllIsFetchedLeavesTheLookUps) {
