@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "core/running_call.h"
+#include "core/scoped_value.h"
 #include "driver/status_of.h"
 
 namespace tv {
@@ -73,7 +74,10 @@ DbRecordPool::Batch DbRecordPool::take() {
     if (isAbandoned_) return {.status = DbErr_Unexpected};
     hasEnded_ = false;
     isReady_.reset();
-    const bool triesHere = !readsAhead_;
+    // In the middle of a driver's call, which calls the host back, nobody else can read.
+    const bool isWithinCall = thread_->isCurrent();
+    if (isWithinCall && isReading_) return {.status = DbErr_Busy};
+    const bool triesHere = !readsAhead_ || isWithinCall;
     lock.unlock();
     if (!triesHere || !readHere()) {
       thread_->wake(*this);
@@ -92,6 +96,10 @@ DbRecordPool::Batch DbRecordPool::take() {
 
 // Not while the driver's thread works for others on the connection: then it can do so for this rowset, too.
 bool DbRecordPool::readHere() {
+  if (thread_->isCurrent()) {
+    readNext();
+    return true;
+  }
   if (!hostThread_->isCurrent()) return false;
   const DriverThread::Visit visit(*thread_, dbDll_.get());
   if (visit) readNext();
@@ -107,6 +115,7 @@ bool DbRecordPool::readNext() noexcept {
     if (hasEnded_ || recordCount_ == mostRecords_) return false;
     count = std::min(batchSize_, mostRecords_ - recordCount_);
   }
+  const ScopedValue reading(isReading_, true);
   const auto start = Clock::now();
   std::list<Batch> read;
   const DbErr status = statusOf([&] {

@@ -60,6 +60,7 @@ class DbRecordPool final : private DriverThread::Reader {
   // Of whoever reads.
   DbReadDirection direction_ = DbRead_First;
   std::size_t batchSize_ = 1;  // the first record doesn't wait for others
+  bool isReading_ = false;
 
   // Of the host's thread.
   const std::unique_ptr<DbDllModule::ThreadUse> hostThread_;  // where the driver may be called, too

@@ -226,6 +226,44 @@ TEST_F(RecordPoolTest, ReadsAheadOnlyWhileTheHostHasOtherWork) {
   }
 }
 
+// On the driver's thread, or on the host's where that reads by itself.
+TEST_F(RecordPoolTest, ReadsWhileTheDriverCallsBack) {
+  for (const bool isThreadSafe : {false, true}) {
+    SCOPED_TRACE(isThreadSafe);
+    ScriptedDriver driver;
+    driver->isThreadSafe = isThreadSafe;
+    driver->recordsCalls = false;
+    driver->tables = {numbers(10'000)};  // more than are read ahead
+    std::unique_ptr<NumbersReader> inner;
+    std::atomic<int> rowsetsRead = 0;
+    DbErr endOfInner = DbErr_NoError;
+    driver->onRead = [&](std::uint32_t direction, auto) {
+      if (direction == DbRead_First && ++rowsetsRead == 2) endOfInner = inner->expect(1, 9'999);
+    };
+    const auto dbDll = use(driver, 5);
+    const DbHandle connection = logon(*dbDll);
+    inner = std::make_unique<NumbersReader>(dbDll, execute(*dbDll, connection, u"Numbers"));
+    ASSERT_EQ(inner->read(), DbErr_NoError);
+    NumbersReader outer(dbDll, execute(*dbDll, connection, u"Numbers"));
+    EXPECT_EQ(outer.expect(0, 9'999), DbErr_NoMoreRecords);
+    EXPECT_EQ(endOfInner, DbErr_NoMoreRecords);
+  }
+}
+
+// Its rows would lose their order.
+TEST_F(RecordPoolTest, RefusesToReadWithinItsOwnRead) {
+  driver_->isThreadSafe = true;
+  driver_->tables = {numbers(100)};
+  const auto dbDll = use(driver_, 5);
+  NumbersReader reader(dbDll, openRowset(dbDll));
+  DbErr within = DbErr_NoError;
+  driver_->onRead = [&](std::uint32_t direction, auto) {
+    if (direction == DbRead_First) within = reader.read();
+  };
+  EXPECT_EQ(reader.expect(0, 99), DbErr_NoMoreRecords);
+  EXPECT_EQ(within, DbErr_Busy);
+}
+
 TEST_F(RecordPoolTest, FailsWhenItsThreadStops) {
   driver_->tables = {numbers(1'000'000)};
   const auto dbDll = use(driver_, 5);
