@@ -95,6 +95,10 @@ HRESULT CQERowset::Close() {
 
 HRESULT CQERowset::move(QEMoveTypeEnum type) {
   requireIdle();
+  return moveIdle(type);
+}
+
+HRESULT CQERowset::moveIdle(QEMoveTypeEnum type) {
   if (!isForward(type) && !source_->canScroll()) throw QEException(QE_E_FORWARD_ONLY, message::forwardOnlyRowset);
   if (useNullRecord_) return moveOnNullRecord(type);
   if (type != QEMoveFirst) requireOpen();

@@ -102,6 +102,8 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   }
   // A row of nulls, too.
   bool isOnRow() const { return position_ == Position::Row; }
+  // The source hasn't opened yet; the first row comes when it has.
+  bool isPending() const { return isPending_; }
   bool isOnLastRow() const { return hasRow() && source_->isOnLastRow(); }
 
   ComPtr<CQERowsetColumns> columns();
@@ -139,6 +141,8 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   const Variant* readValue(std::size_t column, Variant& value);
 
  private:
+  friend class RowsetWalk;
+
   enum class Position { None, BeforeFirst, Row, BehindLast };
 
   void cleanUp() override;
@@ -206,6 +210,7 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
             std::int32_t maximumRows);
 
   HRESULT moveForHost(QEMoveTypeEnum type);
+  HRESULT moveIdle(QEMoveTypeEnum type);
   template <class Move>
   HRESULT withMoveEvents(QEMoveTypeEnum type, Move&& move);
   HRESULT moveOnNullRecord(QEMoveTypeEnum type);
@@ -240,7 +245,7 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   const Variant* keptRow_ = nullptr;  // only while there is a row
   bool isEmpty_ = false;              // known to have no row
   bool useNullRecord_ = false;        // one row of nulls stands for all
-  bool isPending_ = false;            // the first row comes when the source has opened
+  bool isPending_ = false;
   bool isSourceTelling_ = false;
   bool isOutdated_ = false;                   // invalidated while it moved
   QERowsetStateEnum state_ = QERowsetClosed;  // as the source said last

@@ -60,9 +60,11 @@ HRESULT CQERowset::put_ParentRowset(IQERowset* parent) {
   if (parent && !own) return report(E_INVALIDARG);
   for (ComPtr<CQERowset> ancestor = own; ancestor; ancestor = ancestor->parentRowset())
     if (ancestor.get() == this) return report(E_INVALIDARG);  // moves would have no end
-  parent_ = own ? own->self_ : nullptr;
-  knowsParentRow_ = knowsKeyColumns_ = false;
-  return S_OK;
+  return method([&] {
+    requireIdle();
+    parent_ = own ? own->self_ : nullptr;
+    knowsParentRow_ = knowsKeyColumns_ = false;
+  });
 }
 
 HRESULT CQERowset::get_ChildRowsets(IQERowsets** rowsets) {
@@ -97,6 +99,7 @@ HRESULT CQERowset::get_ParentRowsetLinks(IQELinkNode** links) {
 
 HRESULT CQERowset::put_ParentRowsetLinks(IQELinkNode* links) {
   return method([&] {
+    requireIdle();
     parentLinks_.reset();
     knowsParentRow_ = knowsKeyColumns_ = false;
     if (links) parentLinks_.emplace(links);

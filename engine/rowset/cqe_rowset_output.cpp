@@ -1,5 +1,5 @@
 #include "core/variants.h"
-#include "rowset/cqe_rowset.h"
+#include "rowset/rowset_walk.h"
 #include "rowset/rowset_xml.h"
 #include "rowset/saved_rows.h"
 #include "session/cqe_session.h"
@@ -19,9 +19,11 @@ void CQERowset::save(const SaveTarget& target, QESaveFormatEnum format, QEEncaps
     return saveXml(target, tempDirectory,
                    [&](XmlWriter& writer) { WriteRowsetXml(*this, parts, maximumRows, writer); });
 
-  if (!isOnRow() && !isAt(Position::BehindLast)) move(QEMoveNext);
-  saveArchive(format, target, tempDirectory,
-              [&](RecordWriter& archive) { SaveRows(*this, parts, maximumRows, archive); });
+  saveArchive(format, target, tempDirectory, [&](RecordWriter& archive) {
+    RowsetWalk walk(*this);
+    if (!isOnRow() && !isAt(Position::BehindLast)) walk.move(QEMoveNext);
+    SaveRows(walk, parts, maximumRows, archive);
+  });
 }
 
 HRESULT CQERowset::Encapsulate(VARIANT destination, QESaveFormatEnum format, std::int32_t maximumRows,

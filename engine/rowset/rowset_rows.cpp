@@ -3,6 +3,7 @@
 #include "core/getters.h"
 #include "rowset/cqe_rowset_column.h"
 #include "rowset/cqe_rowset_columns.h"
+#include "rowset/rowset_walk.h"
 
 namespace tv {
 
@@ -39,9 +40,10 @@ bool RowsetRows::copyRows() {
   values_.resize(fields_.size());
   std::vector<ComPtr<CQERowsetColumn>> sources;
   for (std::size_t i = 0; i < fields_.size(); ++i) sources.push_back(columnOf(i));
-  HRESULT result = rowset_->move(QEMoveFirst);
-  isWaiting_ = rowset_->state() == QERowsetOpening;
-  for (; result == S_OK && rowset_->isOnRow(); result = rowset_->move(QEMoveNext)) {
+  RowsetWalk walk(*rowset_.get());
+  HRESULT result = walk.move(QEMoveFirst);
+  isWaiting_ = rowset_->isPending();
+  for (; result == S_OK && rowset_->isOnRow(); result = walk.move(QEMoveNext)) {
     for (std::size_t i = 0; i < sources.size(); ++i) values_[i] = sources[i] ? sources[i]->valueForHosts() : Variant();
     places_.push_back(rows_->append(values_));
   }

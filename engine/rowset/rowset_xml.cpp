@@ -7,9 +7,9 @@
 #include "archive/xml_writer.h"
 #include "core/messages.h"
 #include "core/variants.h"
-#include "rowset/cqe_rowset.h"
 #include "rowset/cqe_rowset_columns.h"
 #include "rowset/field_value.h"
+#include "rowset/rowset_walk.h"
 
 namespace tv {
 namespace {
@@ -97,12 +97,13 @@ class RowsetXmlGenerator final : public XmlDocumentGenerator {
   }
 
   void writeRows(const Rowset& rowset, bool isRoot) {
-    const HRESULT result = rowset.rowset->move(QEMoveFirst);
+    RowsetWalk walk(*rowset.rowset.get());
+    const HRESULT result = walk.move(QEMoveFirst);
     if (FAILED(result) && isRoot) throw QEException(result, message::rowsetIsEmpty);
     for (std::int64_t number = 1; rowset.rowset->isOnRow(); ++number) {
       if (isRoot && maximumRows_ > 0 && number > maximumRows_) return;
       writeRow(rowset, number);
-      rowset.rowset->move(QEMoveNext);
+      walk.move(QEMoveNext);
     }
   }
 

@@ -4,9 +4,9 @@
 
 #include "core/messages.h"
 #include "core/variants.h"
-#include "rowset/cqe_rowset.h"
 #include "rowset/cqe_rowset_columns.h"
 #include "rowset/field_value.h"
+#include "rowset/rowset_walk.h"
 
 namespace tv {
 namespace {
@@ -36,7 +36,8 @@ void writeDescription(std::u16string_view name, const CQERowsetColumns& columns,
   archive.endRecord();
 }
 
-void writeRows(CQERowset& rowset, const CQERowsetColumns& columns, std::int32_t maximumRows, RecordWriter& archive) {
+void writeRows(RowsetWalk& walk, const CQERowsetColumns& columns, std::int32_t maximumRows, RecordWriter& archive) {
+  const CQERowset& rowset = walk.rowset();
   archive.beginRecord(tag::rowsetData);
   for (std::int32_t count = 0; rowset.isOnRow() && (maximumRows <= 0 || count < maximumRows); ++count) {
     archive.beginRecord(tag::row);
@@ -48,7 +49,7 @@ void writeRows(CQERowset& rowset, const CQERowsetColumns& columns, std::int32_t 
     }
     archive.endCollection();
     archive.endRecord();
-    rowset.move(QEMoveNext);
+    walk.move(QEMoveNext);
   }
   archive.beginRecord(tag::rowsetDataEnd);
   archive.writeBool(u"EOF", !rowset.isOnRow());
@@ -58,12 +59,12 @@ void writeRows(CQERowset& rowset, const CQERowsetColumns& columns, std::int32_t 
 
 }  // namespace
 
-void SaveRows(CQERowset& rowset, QEEncapsulateRowsetOptionEnum parts, std::int32_t maximumRows, RecordWriter& archive) {
-  const auto columns = rowset.columns();
+void SaveRows(RowsetWalk& walk, QEEncapsulateRowsetOptionEnum parts, std::int32_t maximumRows, RecordWriter& archive) {
+  const auto columns = walk.rowset().columns();
   archive.beginRecord(tag::rowset);
   if (parts & QEEncapsulateRowset_IncludeSchema)
-    writeDescription(ask(&rowset, &IQERowset::get_Name), *columns, archive);
-  if (parts & QEEncapsulateRowset_IncludeData) writeRows(rowset, *columns, maximumRows, archive);
+    writeDescription(ask(&walk.rowset(), &IQERowset::get_Name), *columns, archive);
+  if (parts & QEEncapsulateRowset_IncludeData) writeRows(walk, *columns, maximumRows, archive);
   archive.endRecord();
 }
 

@@ -7,11 +7,11 @@
 
 namespace tv {
 
-class CQERowset;
+class RowsetWalk;
 
 // Writes the description of a rowset's columns, without which the rows can't be loaded again, and its rows from the
 // current one on; 0 or less is no limit. The rowset is left on the row behind the last one that was written.
-void SaveRows(CQERowset& rowset, QEEncapsulateRowsetOptionEnum parts, std::int32_t maximumRows, RecordWriter& archive);
+void SaveRows(RowsetWalk& walk, QEEncapsulateRowsetOptionEnum parts, std::int32_t maximumRows, RecordWriter& archive);
 
 // Rows that were saved. They need no connection, and are read from the archive one by one.
 class SavedRows final : public RowSource {

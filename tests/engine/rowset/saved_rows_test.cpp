@@ -6,6 +6,7 @@
 #include "core/messages.h"
 #include "engine/archive/byte_stream.h"
 #include "engine/rowset/rowset_fixture.h"
+#include "rowset/rowset_rows.h"
 #include "temporary_directory.h"
 
 namespace tv {
@@ -306,6 +307,64 @@ TEST_F(SavedRowsTest, OnlyWhatIsNeededIsRead) {
     EXPECT_LE(stream->position, 200'000u);
     EXPECT_GT(stream->bytes.size(), 200'000u);
     EXPECT_EQ(remainingNumbers(loaded.get()).size(), 10'000u);
+  }
+}
+
+class ValueSink final : public ComObject<_IQERowsetColumnEvents> {
+ public:
+  HRESULT FetchValue(IQEField*, VARIANT*) override {
+    onValue();
+    return S_OK;
+  }
+  std::function<void()> onValue;
+};
+
+// Sinks hear of every row and of every value.
+TEST_F(SavedRowsTest, SinksCannotTakeRowsAway) {
+  auto data = numbers({1, 2, 3, 4});
+  const auto save = [&](QESaveFormatEnum format, int parts) {
+    return [=, this](const ComPtr<CQERowset>& rowset) {
+      Variant saved;
+      EXPECT_EQ(rowset->Encapsulate({}, format, 0, static_cast<QEEncapsulateRowsetOptionEnum>(parts), &saved), S_OK);
+      return describeValue(saved);
+    };
+  };
+  const std::function<std::u16string(const ComPtr<CQERowset>&)> uses[] = {
+      save({}, 0), save(xmlFormat, 0), save(xmlFormat, QEEncapsulateRowset_DynamicXmlSchema),
+      [&](const ComPtr<CQERowset>& rowset) {  // as queries on its table read it
+        const auto copy = make<CQERowset>(session->sessionLink(), RowsetDescription{},
+                                          std::make_unique<RowsetRows>(rowset, std::vector{field(rowset.get())}));
+        copy->MoveFirst();
+        return std::u16string(remainingNumbers(copy.get()).size(), u'.');
+      }};
+  const struct {
+    HRESULT (*call)(CQERowset&);
+    HRESULT result;
+  } interferences[] = {
+      {[](CQERowset& rowset) { return rowset.MoveNext(); }, QE_E_BUSY},
+      {[](CQERowset& rowset) { return rowset.MoveFirst(); }, QE_E_BUSY},
+      {[](CQERowset& rowset) { return rowset.Close(); }, QE_E_BUSY},
+      {[](CQERowset& rowset) { return rowset.put_ParentRowsetLinks(nullptr); }, QE_E_BUSY},
+      {[](CQERowset& rowset) { return rowset.get_Xml({}, 0, Bstr().put()); }, QE_E_BUSY},
+      {[](CQERowset& rowset) { return rowset.Invalidate(); }, S_OK},
+  };
+  for (const auto& use : uses) {
+    const std::u16string expected = use(opened(data));
+    for (const auto& interference : interferences) {
+      SCOPED_TRACE(testing::Message() << &use - uses << ' ' << &interference - interferences);
+      const auto rowset = opened(data);
+      const auto interfere = [&] { EXPECT_EQ(interference.call(*rowset.get()), interference.result); };
+      const auto moves = listenTo(rowset.get());
+      const auto values = make<ValueSink>();
+      advise<_IQERowsetColumnEvents>(column(rowset.get(), 0).get(), values.get());
+      moves->onEvent = [&](const std::string&) { interfere(); };
+      values->onValue = interfere;
+      EXPECT_EQ(use(rowset), expected);
+      moves->onEvent = nullptr;
+      values->onValue = [] {};
+      EXPECT_EQ(rowset->MoveFirst(), S_OK);
+      EXPECT_EQ(remainingNumbers(rowset.get()), (Numbers{1, 2, 3, 4}));
+    }
   }
 }
 
