@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <deque>
+#include <ranges>
 
 #include "odbc/capabilities.h"
 #include "odbc/logon.h"
@@ -126,10 +127,11 @@ std::vector<Owned<DbFieldInfo>> Connection::fetchTableFields(const DbTableInfo& 
 // SQLite's driver looks through the whole list of tables for the columns of one, and leaves out computed ones. Results
 // have them all, but of a name with a point only what stands behind it, and a length for texts without one.
 std::vector<Owned<DbFieldInfo>> Connection::fieldsOfLooseTypes(const DbTableInfo& table) {
+  const Execution execution(*this);
+  const std::shared_ptr<Statement>& result = execution.statement;
   const auto lock = source_->lock();
   const std::u16string name = quoteTable(dialect_, table);
   std::vector<Owned<DbFieldInfo>> fields;
-  const std::shared_ptr<Statement> result = startStatement();
   result->prepare(u"SELECT * FROM " + name);
   result->describe();
   const std::vector<Column> columns = columnsOf(*result, {});
@@ -158,8 +160,9 @@ std::vector<Owned<DbFieldInfo>> Connection::describeResult(const DbTableInfo& pr
   query->tables = releaseList(std::move(tables), query->nTables);
   query->parameters = releaseList(catalogue_->parameters(procedure), query->parameterCount);
   if (!callsProcedure(*query) || returnsValue(*query)) return {};
+  const Execution execution(*this);
+  const std::shared_ptr<Statement>& statement = execution.statement;
   const auto lock = source_->lock();
-  std::shared_ptr<Statement> statement = startStatement();
   try {
     statement->prepare(writeQuery(dialect_, *query, nullptr).text);
     statement->describe();
@@ -211,6 +214,8 @@ bool Connection::takeBuiltCommand(std::u16string_view text) {
 }
 
 std::unique_ptr<DriverRowset> Connection::executeQuery(const DriverQuery& query) {
+  const Execution execution(*this);
+  const std::shared_ptr<Statement>& statement = execution.statement;
   // The engine may bring back the command that it had built for the definition.
   const bool hasDefinition = query.definition && query.type != QueryType_CommandText;
   SqlStatement sql;
@@ -220,7 +225,6 @@ std::unique_ptr<DriverRowset> Connection::executeQuery(const DriverQuery& query)
   if (!commandText.empty() && commandText != sql.text) sql = {std::u16string(commandText), {}};
 
   const auto lock = source_->lock();  // until the rowset sees to its rows
-  std::shared_ptr<Statement> statement = startStatement();
 
   Rowset::Options options;
   options.scrolls = query.options && (query.options->scrollableCursorRequired || query.options->bookmarksRequired);
@@ -244,11 +248,15 @@ std::unique_ptr<DriverRowset> Connection::executeQuery(const DriverQuery& query)
   return rows ? std::move(rows) : std::make_unique<Rowset>(statement, options);
 }
 
-std::shared_ptr<Statement> Connection::startStatement() {
-  auto statement = std::make_shared<Statement>(source_);
-  const std::lock_guard lock(executingMutex_);
-  executing_ = statement;
-  return statement;
+Connection::Execution::Execution(Connection& connection)
+    : statement(std::make_shared<Statement>(connection.source_)), connection_(connection) {
+  const std::lock_guard lock(connection_.executingMutex_);
+  connection_.executing_.push_back(statement.get());
+}
+
+Connection::Execution::~Execution() {
+  const std::lock_guard lock(connection_.executingMutex_);
+  std::erase(connection_.executing_, statement.get());
 }
 
 std::unique_ptr<Rowset> Connection::run(const std::shared_ptr<Statement>& shared, const SqlStatement& sql,
@@ -285,7 +293,8 @@ std::unique_ptr<Rowset> Connection::run(const std::shared_ptr<Statement>& shared
   }
   if (endsWithOutput) takeOutput(*last, query);
   if (rows || !last) return rows;
-  return endsWithOutput ? std::make_unique<Rowset>(startStatement(), Rowset::Options()) : std::move(last);
+  return endsWithOutput ? std::make_unique<Rowset>(std::make_shared<Statement>(source_), Rowset::Options())
+                        : std::move(last);
 }
 
 // PostgreSQL's driver loses infinity, years before Christ and long ones, and takes long for the rest. So the server
@@ -320,7 +329,7 @@ void Connection::executeForDateTexts(Statement& statement, const std::u16string&
   }
 }
 
-std::unique_ptr<Rowset> Connection::runCommand(std::shared_ptr<Statement>& statement, const SqlStatement& sql,
+std::unique_ptr<Rowset> Connection::runCommand(const std::shared_ptr<Statement>& statement, const SqlStatement& sql,
                                                const DriverQuery& query, Rowset::Options& result) {
   const bool isCall = query.definition && callsProcedure(*query.definition);
   // PostgreSQL's driver finds no function with output, and loses dates of it.
@@ -340,11 +349,11 @@ std::unique_ptr<Rowset> Connection::runCommand(std::shared_ptr<Statement>& state
 
 // Not every source knows ODBC's call for all that it can call. A procedure that may have run, and failed at a command
 // of its own, isn't called again: as a query only functions are.
-std::unique_ptr<Rowset> Connection::runPlainCall(std::shared_ptr<Statement>& statement, const DriverQuery& query,
+std::unique_ptr<Rowset> Connection::runPlainCall(const std::shared_ptr<Statement>& statement, const DriverQuery& query,
                                                  Rowset::Options& result, std::optional<DriverError> failure,
                                                  bool mayHaveRun) {
   for (const bool isQuery : {true, false}) {
-    statement = startStatement();
+    statement->restart();
     bool isKnown = !isQuery || returnsValue(*query.definition);
     try {
       const SqlStatement sql = writePlainCall(dialect_, *query.definition, isQuery);
@@ -394,10 +403,9 @@ std::u16string Connection::askForTypes(Statement& statement, const std::u16strin
 
 void Connection::cancelQuery(DriverRowset* rowset) {
   if (rowset) return static_cast<Rowset*>(rowset)->cancel();
-  std::unique_lock lock(executingMutex_);
-  const std::shared_ptr<Statement> executing = executing_.lock();
-  lock.unlock();
-  if (executing) executing->cancel();
+  const std::lock_guard lock(executingMutex_);  // what comes later isn't meant
+  // Those that wait for the first one must not begin when that ends.
+  for (Statement* const statement : executing_ | std::views::reverse) statement->cancel();
 }
 
 // ---- The rest ----
@@ -416,8 +424,9 @@ void Connection::parseExpressionOnServer(DbFieldInfo& field, std::span<DbTableIn
     const std::u16string_view alias = textOf(table->alias);
     if (!alias.empty()) text += u" " + quoteIdentifier(dialect_, alias);
   }
+  const Execution execution(*this);
+  const std::shared_ptr<Statement>& statement = execution.statement;
   const auto lock = source_->lock();
-  std::shared_ptr<Statement> statement = startStatement();
   Rowset::Options options;
   if (source_->hasLooseTypes()) {
     text = askForTypes(*statement, text, options.untyped);

@@ -50,7 +50,18 @@ class Connection final : public DriverConnection {
 
  private:
   bool isIndexed(const DbTableInfo& table, std::u16string_view column);
-  std::shared_ptr<Statement> startStatement();
+  // A call that runs commands, from its beginning on: a cancel without a rowset ends it.
+  class Execution {
+   public:
+    explicit Execution(Connection& connection);
+    ~Execution();
+    Execution(const Execution&) = delete;
+
+    const std::shared_ptr<Statement> statement;
+
+   private:
+    Connection& connection_;
+  };
   // Whether it was built last and needs no parameters: then there is no need to write it again.
   bool takeBuiltCommand(std::u16string_view text);
   // A text with the same result, behind which stand the types of those columns that have none.
@@ -60,9 +71,9 @@ class Connection final : public DriverConnection {
   // the statement goes on to what stands behind them.
   std::unique_ptr<Rowset> run(const std::shared_ptr<Statement>& statement, const SqlStatement& sql,
                               const DriverQuery& query, Rowset::Options& result);
-  std::unique_ptr<Rowset> runCommand(std::shared_ptr<Statement>& statement, const SqlStatement& sql,
+  std::unique_ptr<Rowset> runCommand(const std::shared_ptr<Statement>& statement, const SqlStatement& sql,
                                      const DriverQuery& query, Rowset::Options& result);
-  std::unique_ptr<Rowset> runPlainCall(std::shared_ptr<Statement>& statement, const DriverQuery& query,
+  std::unique_ptr<Rowset> runPlainCall(const std::shared_ptr<Statement>& statement, const DriverQuery& query,
                                        Rowset::Options& result, std::optional<DriverError> failure, bool mayHaveRun);
   std::vector<Owned<DbFieldInfo>> describeResult(const DbTableInfo& procedure);
   std::vector<Owned<DbFieldInfo>> fieldsOfLooseTypes(const DbTableInfo& table);
@@ -76,7 +87,7 @@ class Connection final : public DriverConnection {
   std::mutex builtCommandMutex_;
   std::u16string builtCommand_;
   std::mutex executingMutex_;
-  std::weak_ptr<Statement> executing_;  // what a cancel without a rowset means
+  std::vector<Statement*> executing_;
 };
 
 }  // namespace tv::odbc

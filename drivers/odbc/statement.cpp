@@ -28,8 +28,7 @@ void requireWellFormed(std::u16string_view text) {
   throw DriverError(DbErr_InvalidArgument, u"A text for the data source has half of a character: a surrogate alone.");
 }
 
-Statement::Statement(std::shared_ptr<Source> source) : source_(std::move(source)) {
-  const std::lock_guard lock(source_->calls_);
+void Statement::open() {
   if (!source_->isOpen_) throw DriverError(DbErr_InvalidArgument, u"The connection is closed.");
   try {
     handle_ = Handle(SQL_HANDLE_STMT, source_->handle());
@@ -40,15 +39,13 @@ Statement::Statement(std::shared_ptr<Source> source) : source_(std::move(source)
   source_->statements_.insert(this);
 }
 
-Statement::~Statement() {
+Statement::~Statement() { restart(); }
+
+void Statement::restart() {
   const std::lock_guard lock(source_->calls_);
   source_->statements_.erase(this);
   free();
-}
-
-void Statement::free() {
-  const std::lock_guard lock(handleMutex_);
-  handle_ = {};
+  columnCount_ = 0;
 }
 
 Statement::NarrowText::NarrowText(Text text) : isNull(!text), bytes(text ? toUtf8(*text) : std::string()) {}
@@ -56,7 +53,6 @@ Statement::NarrowText::NarrowText(Text text) : isNull(!text), bytes(text ? toUtf
 SQLRETURN Statement::check(SQLRETURN result) {
   if (SQL_SUCCEEDED(result) || result == SQL_NO_DATA) return result;
   if (isCanceled()) throw DriverError(canceled, u"The query was canceled.");
-  if (!handle_.get()) throw DriverError(DbErr_InvalidArgument, u"The connection is closed.");
   const DriverError failure = error();
   if (!failedWith("08")) throw failure;
   throw lostConnection(failure);
@@ -179,11 +175,14 @@ std::optional<std::int64_t> Statement::number(SQLUSMALLINT column) {
 }
 
 void Statement::cancel() {
+  std::unique_lock lock(callMutex_);
   isCanceled_ = true;
-  // Drivers are at their weakest when a cancel meets the end of a call, so a short one may end by itself.
-  if (const std::unique_lock idle(call_, 50ms); idle) return;
-  const std::lock_guard lock(handleMutex_);
-  if (handle_.get()) SQLCancel(handle_.get());
+  // Drivers are at their weakest when a cancel meets the end of a call, so a short one may end by itself. A source that
+  // hasn't begun yet forgets what it was told, so it's told again.
+  for (auto time = 50ms; time < 5s; time *= 2) {
+    if (callHasEnded_.wait_for(lock, time, [this] { return !isCalled_; })) return;
+    SQLCancel(handle_.get());
+  }
 }
 
 }  // namespace tv::odbc

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <condition_variable>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -16,10 +17,11 @@ namespace tv::odbc {
 // Half a character can take what follows it along, even the quote that ends a text, so no source gets one.
 void requireWellFormed(std::u16string_view text);
 
-// A statement of a data source with its result. Failures of the source are DriverErrors.
+// A statement of a data source with its result. Failures of the source are DriverErrors. The source gets to know it
+// with its first call.
 class Statement {
  public:
-  explicit Statement(std::shared_ptr<Source> source);
+  explicit Statement(std::shared_ptr<Source> source) : source_(std::move(source)) {}
   ~Statement();
   Statement(const Statement&) = delete;
   Statement& operator=(const Statement&) = delete;
@@ -31,9 +33,11 @@ class Statement {
   template <class Function>
   SQLRETURN run(const Function& function) {
     const std::lock_guard sourceLock(source_->calls_);
+    if (!handle_.get()) open();
     source_->makeWayFor(*this);
-    const std::lock_guard lock(call_);
-    return check(handle_.get() && !isCanceled() ? function(handle_.get()) : SQL_INVALID_HANDLE);
+    SQLRETURN result = SQL_INVALID_HANDLE;
+    if (const Call call(*this); call) result = function(handle_.get());
+    return check(result);
   }
 
   // Calls a function of ODBC that takes the statement's handle first.
@@ -86,6 +90,9 @@ class Statement {
   // A value's bytes, without a terminator; false for a null.
   bool read(SQLUSMALLINT column, SQLSMALLINT type, std::string& bytes);
 
+  // Forgets command and result. A cancel still holds.
+  void restart();
+
   // May come from any thread. Ends the call that is running, and fails those that follow.
   void cancel();
   bool isCanceled() const { return isCanceled_.load(std::memory_order_relaxed); }
@@ -93,6 +100,29 @@ class Statement {
  private:
   friend class Source;
 
+  // While there is one, a cancel has something to end. When it has gone, no cancel is on its way to the source any
+  // more, where it could meet the next call.
+  class Call {
+   public:
+    explicit Call(Statement& statement) : statement_(statement) {
+      const std::lock_guard lock(statement_.callMutex_);
+      statement_.isCalled_ = !statement_.isCanceled();
+    }
+    ~Call() {
+      {
+        const std::lock_guard lock(statement_.callMutex_);
+        statement_.isCalled_ = false;
+      }
+      statement_.callHasEnded_.notify_all();
+    }
+    Call(const Call&) = delete;
+    explicit operator bool() const { return statement_.isCalled_; }
+
+   private:
+    Statement& statement_;
+  };
+
+  void open();
   bool failedWith(std::string_view stateClass) const;
 
   using Text = std::optional<std::u16string_view>;
@@ -136,14 +166,15 @@ class Statement {
   }
 
   SQLRETURN check(SQLRETURN result);
-  void free();
+  void free() { handle_ = {}; }
 
   const std::shared_ptr<Source> source_;
   Handle handle_;
   std::size_t columnCount_ = 0;
-  std::timed_mutex call_;
-  std::mutex handleMutex_;  // held while the handle goes, or is canceled during a call
   std::atomic<bool> isCanceled_{false};
+  std::mutex callMutex_;
+  std::condition_variable callHasEnded_;
+  bool isCalled_ = false;
 };
 
 }  // namespace tv::odbc

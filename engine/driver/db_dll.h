@@ -242,6 +242,8 @@ class DbDll : public std::enable_shared_from_this<DbDll> {
 
   const DbDllSettings settings_;
 
+  std::atomic<std::uint32_t> cancels_ = 0;  // of whatever is being executed
+
   // Held while what follows changes. Recursive, since a caller that waits for the driver's thread runs
   // what is posted to it.
   std::recursive_mutex setupMutex_;

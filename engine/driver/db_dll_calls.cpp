@@ -469,8 +469,11 @@ DbErr DbDll::DbExecuteQuery(DbHandle connection, std::uint32_t queryType, const 
                             std::span<const DbBindInfo> bindings, DbHandle& rowset, DbValue** parameterOutput,
                             Owned<DbErrorInfo>* error) {
   const char16_t* text = commandText.empty() ? nullptr : commandText.c_str();
-  const unsigned mode = rowset == 0 ? Gated | Withdrawable : Gated;
+  const bool isNew = rowset == 0;
+  const unsigned mode = isNew ? Gated | Withdrawable : Gated;
+  const std::uint32_t cancelsBefore = cancels_;
   return call<&DriverExports::DbExecuteQueryEx, &DriverExports::DbExecuteQuery>(mode, error, [&](auto& driver, auto e) {
+    if (isNew && cancels_ != cancelsBefore) return DbErr_Canceled;  // while it waited
     return driver.DbExecuteQueryEx
                ? driver.DbExecuteQueryEx(connection, queryType, query, options, text, 0,
                                          static_cast<std::uint32_t>(bindings.size()), bindings.data(), &rowset,
@@ -480,7 +483,10 @@ DbErr DbDll::DbExecuteQuery(DbHandle connection, std::uint32_t queryType, const 
 }
 
 DbErr DbDll::DbCancelQuery(DbHandle connection, DbHandle rowset, Owned<DbErrorInfo>* error) {
-  if (rowset == 0 && thread_ && thread_->withdraw(this)) return DbErr_NoError;
+  if (rowset == 0) {
+    ++cancels_;
+    if (thread_ && thread_->withdraw(this)) return DbErr_NoError;
+  }
   return forward<&DriverExports::DbCancelQuery>(Cancels, error, connection, rowset);
 }
 

@@ -4,7 +4,8 @@
 #include <tvplatform/text.h>
 
 #include <chrono>
-#include <ctime>
+#include <future>
+#include <latch>
 #include <thread>
 
 #include "drivers/query_parts.h"
@@ -346,25 +347,25 @@ TEST_F(DriverRowsets, SourceThatGoesAway) {
   driver_->DbLogoffServer(again);
 }
 
-// The query would take longer than any test may.
+// The queries would take longer than any test may. The second one can't begin before the first has ended.
 TEST_F(DriverRowsets, CanceledFromAnotherThread) {
   using namespace std::chrono_literals;
   const std::u16string forever =
       isSqlite()    ? u"WITH RECURSIVE r(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM r) SELECT COUNT(*) FROM r"
       : isMariaDb() ? u"SELECT sleep(1000)"
                     : u"SELECT pg_sleep(1000)";
-  std::thread canceler([&, start = std::clock()] {
-    std::this_thread::sleep_for(200ms);
-    // On a busy machine the query may begin late. SQLite runs it in this process.
-    while (isSqlite() && std::clock() - start < CLOCKS_PER_SEC / 10) std::this_thread::sleep_for(10ms);
-    driver_->DbCancelQuery(connection_, 0);
-  });
-  DbHandle rowset = 0;
-  DbErr status = driver_->DbExecuteQuery(connection_, 3, nullptr, nullptr, forever, {}, rowset, nullptr, &error_);
-  if (status == DbErr_NoError) status = move(rowset, DbRead_First);
-  canceler.join();
-  EXPECT_EQ(status, 20u) << texts();
-  if (rowset) driver_->DbCloseRowset(rowset);
+  std::latch areCalled{2};
+  const auto query = [&] {
+    areCalled.count_down();
+    DbHandle rowset = 0;
+    return driver_->DbExecuteQuery(connection_, 3, nullptr, nullptr, forever, {}, rowset, nullptr);
+  };
+  auto first = std::async(std::launch::async, query), second = std::async(std::launch::async, query);
+  areCalled.wait();
+  std::this_thread::sleep_for(300ms);
+  EXPECT_EQ(driver_->DbCancelQuery(connection_, 0), DbErr_NoError);
+  EXPECT_EQ(first.get(), DbErr_Canceled);
+  EXPECT_EQ(second.get(), DbErr_Canceled);
   EXPECT_EQ(rows(u"SELECT 1").size(), 1u);
 }
 

@@ -326,7 +326,19 @@ TEST_F(DriverTest, LetsTwentyCallsInAtATime) {
   mayLeave.release();
   entered.acquire();
   EXPECT_EQ(inside, 21);
+
+  // A query that waits for its turn can be canceled.
+  driver->forgetCalls();
+  auto query = std::async(std::launch::async, [&] {
+    DbHandle canceled = 0;
+    return dbDll->DbExecuteQuery(connection, 0, nullptr, nullptr, u"Numbers", {}, canceled, nullptr);
+  });
+  std::this_thread::sleep_for(200ms);
+  EXPECT_EQ(dbDll->DbCancelQuery(connection, 0), DbErr_NoError);
   mayLeave.release(20);
+  EXPECT_EQ(query.get(), DbErr_Canceled);
+  EXPECT_EQ(driver->countCalls("DbExecuteQueryEx"), 0);
+  EXPECT_NE(execute(*dbDll, connection, u"Numbers"), 0);
 }
 
 TEST_F(DriverTest, CancelsAQueryThatIsRunningOnTheDriversThread) {
