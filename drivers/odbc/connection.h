@@ -49,7 +49,6 @@ class Connection final : public DriverConnection {
   bool comparesTextsByLetter() const { return comparesTextsByLetter_; }
 
  private:
-  bool isIndexed(const DbTableInfo& table, std::u16string_view column);
   // A call that runs commands, from its beginning on: a cancel without a rowset ends it.
   class Execution {
    public:
@@ -62,6 +61,8 @@ class Connection final : public DriverConnection {
    private:
     Connection& connection_;
   };
+
+  bool isIndexed(const DbTableInfo& table, std::u16string_view column);
   // Whether it was built last and needs no parameters: then there is no need to write it again.
   bool takeBuiltCommand(std::u16string_view text);
   // A text with the same result, behind which stand the types of those columns that have none.
