@@ -68,8 +68,8 @@ ComPtr<CQEExplorerNodes> CQEExplorerNode::childNodes() {
     case QEExplorerNode_Table:
       break;
   }
-  setChild(childNodes_, nodes);
-  return nodes;
+  if (!childNodes_) setChild(childNodes_, nodes);  // else a call within this one was quicker
+  return ComPtr<CQEExplorerNodes>(childNodes_);
 }
 
 HRESULT CQEExplorerNode::RefreshChildNodes() {
@@ -118,6 +118,7 @@ void CQEExplorerNode::listCatalogue(CQEExplorerNodes& nodes) {
     for (const auto& qualifier : source.fetchQualifiers(*options, content_.path)) level.addQualifier(*qualifier);
   const bool qualifiersAreKnown = nodes.size() > 0 || !level.levels.empty();
   auto tables = source.fetchTables(*options, content_.path, qualifiersAreKnown);
+  if (childNodes_ == &nodes && knowsTables_) return;  // a call within this one was quicker
   if (qualifiersAreKnown || content_.type == QEExplorerNode_Qualifier) level.tables = std::move(tables);
   else
     for (auto& table : tables) level.fileTable(std::move(table));
@@ -169,8 +170,8 @@ void CQEExplorerNode::connectionChanged(CQEConnection& connection) {
 
 ComPtr<CQEExplorerNode> CQEExplorerNode::find(IUnknown* object, QEExplorerNodeTypeEnum type) {
   if (content_.type == type) {
-    IUnknown* const shown = type == QEExplorerNode_Table ? static_cast<IUnknown*>(content_.table.get())
-                                                         : content_.connection->unknown();
+    IUnknown* const shown =
+        type == QEExplorerNode_Table ? static_cast<IUnknown*>(content_.table.get()) : content_.connection->unknown();
     return ComPtr<CQEExplorerNode>(isSameObject(shown, object) ? this : nullptr);
   }
   if (content_.type > type) return nullptr;

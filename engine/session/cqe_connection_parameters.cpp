@@ -14,7 +14,9 @@ ComPtr<CQEParameters> CQEConnection::fetchConnectionParameters() {
 
 HRESULT CQEConnection::get_ConnectionParameters(IQEParameters** parameters) {
   return answer(parameters, [&] {
-    if (!parameters_) setChild(parameters_, isOpenNow() ? fetchConnectionParameters() : newParameters());
+    if (parameters_) return parameters_;
+    const auto parameters = isOpenNow() ? fetchConnectionParameters() : newParameters();
+    if (!parameters_) setChild(parameters_, parameters);  // else a call within this one was quicker
     return parameters_;
   });
 }

@@ -203,19 +203,24 @@ TableIndexes::Items CQETable::fetchIndexes() {
 }
 
 void CQETable::ensureFields() {
-  if (!fields_) fields_.replace(hasSource() ? fetchFields() : TableFields::Items());
+  fields_.ensure([&] { return hasSource() ? fetchFields() : TableFields::Items(); });
 }
 
 void CQETable::ensureParameters() {
-  if (!parameters_) parameters_.replace(hasSourceOfParameters() ? fetchParameters() : TableParameters::Items());
+  parameters_.ensure([&] { return hasSourceOfParameters() ? fetchParameters() : TableParameters::Items(); });
 }
 
 void CQETable::ensureIndexes() {
+  const auto none = [] { return TableIndexes::Items(); };
   if (indexes_) return;
-  if (!hasSource()) return indexes_.replace({});
-  ensureFields();        // which the indexes refer to
-  indexes_.replace({});  // and so it stays when the driver fails
-  indexes_.replace(fetchIndexes());
+  if (!hasSource()) return indexes_.ensure(none);
+  ensureFields();  // which the indexes refer to
+  try {
+    indexes_.ensure([&] { return fetchIndexes(); });
+  } catch (...) {
+    indexes_.ensure(none);  // from now on
+    throw;
+  }
 }
 
 HRESULT CQETable::get_Fields(IQEFields** fields) {

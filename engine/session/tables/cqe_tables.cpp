@@ -67,10 +67,11 @@ ComPtr<IQETable> CQETables::findOrFetch(const std::u16string& name) {
   Owned<DbTableInfo>& record = *fetched;
   const auto qualifiedName = textOf(record->qualifiedName);
   if (qualifiedName.empty()) throw QEException(report(E_UNEXPECTED));
-  if (auto known = findKnown(qualifiedName)) return known;
   // The driver looks at an alias of its own, too.
   const auto alias = textOf(record->alias);
   makeValidAlias(connection_.tableSource(), *record, std::u16string(alias.empty() ? textOf(record->name) : alias));
+  // Last, for a call within this one may have added it while the driver was asked.
+  if (auto known = findKnown(qualifiedName)) return known;
   return add(*record);
 }
 
@@ -78,11 +79,11 @@ ComPtr<IQETable> CQETables::findOrFetch(const std::u16string& name) {
 void CQETables::fetchAll() {
   if (haveAllTables_ || !connection_.isOpenNow()) return;
   auto records = connection_.tableSource().fetchTableList();
-  if (haveAllTables_) return;  // the source has just made them itself
+  connection_.tableSource().completeAliases(records);
+  if (haveAllTables_) return;  // by the source itself, or by a call within this one while the driver was asked
   std::unordered_set<std::u16string> known;
   for (std::size_t i = 0; i < size(); ++i) known.insert(getItemName(item(i)));
   std::erase_if(records, [&](const auto& r) { return known.contains(std::u16string(textOf(r->qualifiedName))); });
-  connection_.tableSource().completeAliases(records);
   for (const auto& record : records) add(*record);
   haveAllTables_ = true;
 }

@@ -33,6 +33,13 @@ class TableMembers {
   void add(const ComPtr<Member>& member);
   // A new collection takes the place of the one that hosts may have, which stays as it is.
   void replace(const Items& items);
+  // Fetches them unless there is a collection. One that a call within that has made stays.
+  template <class Fetch>
+  void ensure(Fetch&& fetch) {
+    if (collection_) return;
+    const Items items = fetch();
+    if (!collection_) replace(items);
+  }
   void reset();
   // Takes over what the source has now, and gives the change bits. The first list of all is another change.
   std::int32_t follow(Items latest, std::int32_t firstChange);
