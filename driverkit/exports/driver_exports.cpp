@@ -93,6 +93,8 @@ std::shared_ptr<OpenRowset> keepRowset(OpenRowset rowset) {
 
 // ---- Failures ----
 
+const std::u16string outOfMemory = u"There is not enough memory for this operation.";  // needs none any more
+
 void reportError(DbErrorInfo** error, DbErr status, std::span<const std::u16string> texts) noexcept try {
   if (!error || texts.front().empty()) return;
   Owned<DbErrorInfo> chain;
@@ -124,6 +126,7 @@ DbErr answer(const char* entryPoint, DbErrorInfo** error, const Function& functi
     reportError(error, failure.status(), failure.texts());
     return failure.status();
   } catch (const std::bad_alloc&) {
+    reportError(error, DbErr_OutOfMemory, {&outOfMemory, 1});
     return DbErr_OutOfMemory;
   } catch (const std::exception& failure) {
     const std::u16string text = fromUtf8(failure.what());

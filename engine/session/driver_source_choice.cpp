@@ -2,6 +2,8 @@
 #include <tvplatform/files.h>
 #include <tvplatform/text.h>
 
+#include <fstream>
+
 #include "core/collection.h"
 #include "core/running_call.h"
 #include "core/texts.h"
@@ -85,9 +87,15 @@ DbDll& DriverSource::driver() const {
   if (dbDll_) return *dbDll_;
   const std::u16string file = connection_.logonProperties().getStringValueById(dataFileProperty);
   if (file.empty()) refuseWithoutDriver();
+  const std::filesystem::path path = toNativePath(file, connection_.currentDirectory());
   std::error_code error;
-  const bool exists = std::filesystem::exists(toNativePath(file, connection_.currentDirectory()), error);
-  throw QEException(QE_E_NO_DATABASE_DLL, exists ? message::unknownDataFile : message::noSuchDataFile, file);
+  const std::filesystem::file_type type = std::filesystem::status(path, error).type();
+  const bool isReadable = type == std::filesystem::file_type::regular && std::ifstream(path).is_open();
+  throw QEException(QE_E_NO_DATABASE_DLL,
+                    type == std::filesystem::file_type::not_found ? message::noSuchDataFile
+                    : isReadable                                  ? message::unknownDataFile
+                                                                  : message::unreadableDataFile,
+                    file);
 }
 
 // A misspelt keyword shows among the properties that are there.

@@ -74,7 +74,8 @@ struct IQEConnection : IQEBase {
   virtual HRESULT get_LogonProperties(IQEProperties** properties) = 0;
   // The logon properties as one text: "Database DLL=odbc;DSN=sales;UserID=guest". A value with semicolons,
   // or with blanks at its ends, stands in double quotes; none can hold a double quote, for which there are
-  // the properties themselves. A password can be put, but isn't shown.
+  // the properties themselves. A password can be put, but isn't shown. An open connection shows what its driver uses:
+  // to open another one like it, set that driver, too (get_DatabaseDLL).
   virtual HRESULT get_ConnectionString(BSTR* text) = 0;
   virtual HRESULT put_ConnectionString(BSTR text) = 0;
   virtual HRESULT Open(QEOpenConnectionOptionEnum options) = 0;  // S_FALSE when it is open already

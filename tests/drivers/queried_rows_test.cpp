@@ -238,6 +238,20 @@ TEST_F(QueriedRows, TextsOfFixedLengthMeetOthersInLinks) {
   }
 }
 
+TEST_F(QueriedRows, AreFoundByTheBeginningOfWhatIsReadAsAText) {
+  makeTable(u"documents", u"id UUID, mark CHAR(5)");
+  run(u"INSERT INTO documents VALUES ('a0000000-0000-4000-8000-000000000001', 'a'), "
+      u"('b0000000-0000-4000-8000-000000000002', 'b')");
+  for (const auto& [name, is, value] : {std::tuple(u"documents.id", QESelectIfStartWith, u"b00"),
+                                        {u"documents.id", QESelectIfNotLike, u"a*1"},
+                                        {u"documents.mark", QESelectIfLike, u"b"}}) {
+    startQuery();
+    require({u"documents.mark"});
+    query->put_RangeInfo(condition(name, is, Variant(value)).get());
+    EXPECT_EQ(rowsOfQuery(), Rows{"b"});
+  }
+}
+
 // SQLite ends a right join when a table is made before the join has come to the rows without a match.
 TEST_F(QueriedRows, OuterJoinsGoOnWhileOthersLookForValues) {
   makeTable(u"few", u"t VARCHAR(10)");

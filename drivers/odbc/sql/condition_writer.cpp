@@ -146,7 +146,8 @@ std::u16string ConditionWriter::testRange(const FieldTest& test, const DbRangeVa
 
 // The engine's patterns have * and ?, and a backslash before what stands for itself.
 std::u16string ConditionWriter::testPattern(const FieldTest& test, const DbValue& value) {
-  std::u16string result = test.operand + (test.isNegated ? u" NOT LIKE " : u" LIKE ");
+  const std::u16string operand = castsForPatterns_ ? u"CAST(" + test.operand + u" AS VARCHAR)" : test.operand;
+  std::u16string result = operand + (test.isNegated ? u" NOT LIKE " : u" LIKE ");
   if (value.valueKind == DbValueKind_Parameter) return result + expressions_.value(value);
   if (value.valueKind != DbValueKind_Single || (value.valueType != QEStringValue && value.valueType != QEMemoValue)) {
     fail(u"Only texts can be searched for by their beginning or a pattern.");

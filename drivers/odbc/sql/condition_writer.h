@@ -8,7 +8,9 @@ namespace tv::odbc {
 class ConditionWriter {
  public:
   ConditionWriter(const Dialect& dialect, ExpressionWriter& expressions, bool forDisplay)
-      : expressions_(expressions), comparisons_(dialect, expressions, forDisplay) {}
+      : castsForPatterns_(dialect.infersTypes && !forDisplay),
+        expressions_(expressions),
+        comparisons_(dialect, expressions, forDisplay) {}
 
   std::u16string criteria(const DbRangeInfoNode& node);
   std::u16string links(const DbLinkTreeNode& node);
@@ -23,6 +25,7 @@ class ConditionWriter {
   std::u16string link(const DbLinkTreeNode& node);
   std::u16string linkOperand(const DbLinkTreeNode* node);
 
+  const bool castsForPatterns_;  // PostgreSQL reads many types as texts, but has patterns for real ones only
   ExpressionWriter& expressions_;
   ComparisonWriter comparisons_;
 };

@@ -135,6 +135,15 @@ TEST_F(QueryRowsets, ShowTheirCommands) {
   EXPECT_EQ(none.vt, VT_EMPTY);
 }
 
+TEST_F(QueryRowsets, SayThatTheDriverHadNotEnoughMemory) {
+  require({field(u"Root", u"a")});
+  driver->onCall = [](std::string_view entryPoint) {
+    if (entryPoint == "DbExecuteQueryEx") throw std::bad_alloc();
+  };
+  EXPECT_EQ(open(), E_OUTOFMEMORY);
+  EXPECT_EQ(errorText(), u"There is not enough memory for this operation.");
+}
+
 TEST_F(QueryRowsets, SayThatTheDriverIsMissing) {
   const auto withoutDriver = newConnection();
   ComPtr<IQETable> table;

@@ -207,6 +207,10 @@ TEST_F(Connection, DataFileThatNoDriverOpensIsNamed) {
   logonString(connection.get(), u"Data File=orders.txt");
   EXPECT_EQ(connection->Open(QEOpenConnection_Default), QE_E_NO_DATABASE_DLL);
   EXPECT_EQ(errorText(), u"No installed database DLL can open the data file 'orders.txt'.");
+  logonString(connection.get(), u"Data File=.");
+  EXPECT_EQ(connection->Open(QEOpenConnection_Default), QE_E_NO_DATABASE_DLL);
+  EXPECT_EQ(errorText(),
+            u"The data file '.' can't be read. Check that it is a file, and that you have the right to read it.");
 }
 
 TEST_F(Connection, ServerNameComesFromTheLogonUntilTheDriverKnowsBetter) {
