@@ -3,7 +3,6 @@
 // "Data File=orders.db" or "Database DLL=odbc;DSN=sales". The query is saved to the file, for run_saved_query.
 
 #include <tvplatform/classes.h>
-#include <tvplatform/error_info.h>
 #include <tvplatform/text.h>
 #include <tvplatform/values.h>
 #include <tvqe/query.h>
@@ -162,10 +161,15 @@ int main(int count, char** arguments) {
     printRows(query, rowset);
     if (count == 4) save(session, query, arguments[3]);
   } catch (const ResultError&) {
-    ComPtr<IErrorInfo> error;
-    Bstr text;
-    if (GetErrorInfo(0, error.put()) == S_OK) error->GetDescription(text.put());
-    std::cerr << "The query failed. " << toUtf8(text.view()) << '\n';
+    std::cerr << "The query failed.\n";
+    ComPtr<IQEErrors> errors;
+    ComPtr<IQEError> error;
+    session->get_Errors(errors.put());
+    for (std::int32_t i = 0; SUCCEEDED(errors->get_Item(i, error.put())); ++i) {
+      Bstr text;
+      error->get_ErrorMessage(text.put());
+      std::cerr << "  " << toUtf8(text.view()) << '\n';
+    }
     return 1;
   } catch (const std::runtime_error& error) {
     std::cerr << error.what() << '\n';

@@ -2,7 +2,6 @@
 // passwords; each one given here is for one of the query's connections, in their order.
 
 #include <tvplatform/classes.h>
-#include <tvplatform/error_info.h>
 #include <tvplatform/text.h>
 #include <tvplatform/values.h>
 #include <tvqe/query.h>
@@ -77,10 +76,15 @@ int main(int count, char** arguments) {
       if (const auto savedQuery = query<IQEQueryInfo>(object)) printRows(savedQuery);
     }
   } catch (const ResultError&) {
-    ComPtr<IErrorInfo> error;
-    Bstr text;
-    if (GetErrorInfo(0, error.put()) == S_OK) error->GetDescription(text.put());
-    std::cerr << "The saved query failed. " << toUtf8(text.view()) << '\n';
+    std::cerr << "The saved query failed.\n";
+    ComPtr<IQEErrors> errors;
+    ComPtr<IQEError> error;
+    session->get_Errors(errors.put());
+    for (std::int32_t i = 0; SUCCEEDED(errors->get_Item(i, error.put())); ++i) {
+      Bstr text;
+      error->get_ErrorMessage(text.put());
+      std::cerr << "  " << toUtf8(text.view()) << '\n';
+    }
     return 1;
   }
 }

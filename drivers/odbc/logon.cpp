@@ -3,10 +3,13 @@
 #include <odbcinst.h>
 #include <tvplatform/files.h>
 #include <tvplatform/text.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <array>
+#include <cerrno>
 #include <fstream>
+#include <system_error>
 
 #include "driverkit/properties.h"
 #include "odbc/diagnostics.h"
@@ -226,6 +229,7 @@ void Logon::findDataFile(std::u16string_view currentDirectory) {
 }
 
 void Logon::useDataFile(const std::filesystem::path& path) {
+  dataFile_ = path;
   sourceName_ = path.u16string();
   keywords_.insert_or_assign(u"DRIVER", std::u16string(sqliteDriver));
   keywords_.insert_or_assign(u"DATABASE", path.u16string());
@@ -264,6 +268,8 @@ std::u16string Logon::connectionString() const {
 }
 
 std::u16string Logon::missingSource() const {
+  if (!dataFile_.empty() && access(dataFile_.c_str(), R_OK) != 0)
+    return u"The data file can't be read: " + fromUtf8(std::generic_category().message(errno)) + u".";
   if (keywords_.contains(u"DRIVER") || keywords_.contains(u"DSN")) return {};
   std::u16string text = u"The logon names no data source by DSN, DRIVER or Data File";
   // What looks like a name may be the rest of a password.

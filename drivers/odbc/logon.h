@@ -42,6 +42,7 @@ class Logon {
 
   Keywords keywords_;
   std::u16string sourceName_;
+  std::filesystem::path dataFile_;
 };
 
 // What the engine is to keep of a logon: its properties, with the passwords marked.
