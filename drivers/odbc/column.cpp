@@ -95,7 +95,11 @@ Column::Column(Statement& statement, SQLUSMALLINT ordinal, std::uint32_t wantedT
   isPadded_ = (type_.type == SQL_CHAR || type_.type == SQL_WCHAR) && !source.hasLooseTypes();
   isCapital_ = type_.type == SQL_GUID && source.inventsDates();  // as PostgreSQL's driver gives it
   hasWholeSeconds_ = valueType_ == QETimeValue && !source.hasLooseTypes();
-  const bool needsText = source.hasLooseTypes() || (source.inventsDates() && isDateOrTime(valueType_));
+  mayHaveComma_ = isNumber(valueType_) && source.inventsDates();
+  // In some locales, MariaDB's driver loses the fraction of a decimal that it makes a floating number.
+  const bool isDecimal = type_.type == SQL_DECIMAL || type_.type == SQL_NUMERIC;
+  const bool needsText = source.hasLooseTypes() || (source.inventsDates() && isDateOrTime(valueType_)) ||
+                         (isDecimal && valueType_ == QENumberValue);
   if (plain != std::end(bufferTypes) && !needsText) {
     bufferType_ = plain->type;
     width_ = longest_ = plain->width;
@@ -233,6 +237,11 @@ void Column::convert(std::string_view bytes, VARIANT& value) const {
     default:
       // As an expression's value, a blob comes as a literal.
       if (valueType_ == QEBlobValue) return setBlob(value, bytesOfLiteral(bytes));
+      if (mayHaveComma_ && bytes.find(',') != bytes.npos) {
+        std::string number(bytes);
+        std::ranges::replace(number, ',', '.');
+        return setParsed(value, number, valueType_);
+      }
       return setParsed(value, bytes, valueType_);
   }
 }

@@ -81,8 +81,9 @@ class Column {
   std::size_t width_;
   std::size_t longest_;  // value that fits, without the terminator
   bool isVariable_;
-  bool isPadded_;   // with blanks, up to a fixed length
-  bool isCapital_;  // though the source has small letters
+  bool isPadded_;      // with blanks, up to a fixed length
+  bool mayHaveComma_;  // in numbers: PostgreSQL's driver writes them as people do where the process runs
+  bool isCapital_;     // though the source has small letters
   std::size_t offset_;
 };
 

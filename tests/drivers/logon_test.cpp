@@ -126,7 +126,7 @@ TEST_F(DriverLogon, FailuresNameTheSourceAndTheReason) {
   const ConnectionStringPair missing{u"Data File", u"missing.db"};
   EXPECT_NE(open(*logonWith({&missing, 1})).status, DbErr_NoError);
   EXPECT_NE(texts().find("missing.db"), std::string::npos) << texts();
-  EXPECT_NE(texts().find("No such file"), std::string::npos) << texts();
+  EXPECT_NE(texts().find("file can't be read: "), std::string::npos) << texts();
   EXPECT_NE(texts().find("connect failed"), std::string::npos) << texts();
   EXPECT_FALSE(std::filesystem::exists(directory_.path() / "missing.db"));
 

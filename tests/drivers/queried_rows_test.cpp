@@ -4,6 +4,7 @@
 #include <tvqe/query.h>
 
 #include <algorithm>
+#include <clocale>
 #include <functional>
 #include <map>
 
@@ -236,6 +237,29 @@ TEST_F(QueriedRows, TextsOfFixedLengthMeetOthersInLinks) {
     link(from, to);
     EXPECT_EQ(rowsOfQuery(), Rows{"a a"});
   }
+}
+
+TEST_F(QueriedRows, HaveTheSameNumbersInEveryLocale) {
+  makeTable(u"prices", u"id INTEGER, x DECIMAL(10, 2), y DOUBLE PRECISION");
+  run(u"INSERT INTO prices VALUES (1, 1.25, 1.25), (2, 2.5, 2.5)");
+  const std::string before = std::setlocale(LC_ALL, nullptr);
+  for (const char* locale : {"C", "de_DE.UTF-8", "fr_FR.UTF-8"}) {
+    if (!std::setlocale(LC_ALL, locale)) continue;  // not installed
+    for (const std::u16string_view column : {u"prices.x", u"prices.y"}) {
+      startQuery();
+      require({u"prices.x", u"prices.y"});
+      query->put_RangeInfo(condition(column, QESelectIfGreaterThan, Variant(1.5)).get());
+      EXPECT_EQ(rowsOfQuery(), Rows{"2.5 2.5"}) << locale;
+    }
+    startQuery();
+    ComPtr<IQESummaryField> average;
+    session->CreateSummaryField(average.put());
+    average->put_SummaryOperation(QESummaryOp_Average);
+    average->put_SummarizedField(field(u"prices.id").get());
+    ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(average.get());
+    EXPECT_EQ(rowsOfQuery(), Rows{"1.5"}) << locale;
+  }
+  std::setlocale(LC_ALL, before.c_str());
 }
 
 TEST_F(QueriedRows, AreFoundByTheBeginningOfWhatIsReadAsAText) {
