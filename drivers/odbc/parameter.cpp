@@ -172,7 +172,8 @@ void Parameter::takeText(const Source& source, std::u16string_view text) {
   requireWellFormed(text);
   const bool isLong = text.size() > longestVarchar;
   size_ = std::max<SQLULEN>(text.size(), 1);
-  if (source.isWide()) {
+  // MariaDB's driver mangles some wide letters, such as a capital O with a stroke.
+  if (!source.givesUtf8()) {
     bufferType_ = SQL_C_WCHAR;
     type_ = isLong ? SQL_WLONGVARCHAR : SQL_WVARCHAR;
     bytes_.assign(reinterpret_cast<const char*>(text.data()), text.size() * sizeof(char16_t));

@@ -26,7 +26,8 @@ const std::u16string hostileTexts[] = {u"a b",
                                        u"select",
                                        u"\\",
                                        u"``",
-                                       u"caf\u00e9 \U0001F600"};
+                                       u"caf\u00e9 \U0001F600",
+                                       u"\u00D8rsted \u4ED8"};
 
 using HostileTexts = SourceUnderTest;
 
