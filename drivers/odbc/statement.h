@@ -135,13 +135,17 @@ class Statement {
     bool isNull;
     std::string bytes;
   };
+  // MariaDB's driver reads past the end of a text with letters such as a capital O with a stroke, by a unit for each.
   struct WideText {
-    explicit WideText(Text text) : text(text) {}
-    auto get() const {
-      const char16_t* units = text ? text->data() ? text->data() : u"" : nullptr;
-      return std::tuple(reinterpret_cast<SQLWCHAR*>(const_cast<char16_t*>(units)), text ? text->size() : 0);
+    explicit WideText(Text text) : isNull(!text), size(text ? text->size() : 0), units(text.value_or(u"")) {
+      units.resize(2 * size);
     }
-    Text text;
+    auto get() const {
+      return std::tuple(isNull ? nullptr : reinterpret_cast<SQLWCHAR*>(const_cast<char16_t*>(units.data())), size);
+    }
+    bool isNull;
+    std::size_t size;
+    std::u16string units;
   };
   struct Number {
     auto get() const { return std::tuple(value); }

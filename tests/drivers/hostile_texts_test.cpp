@@ -60,6 +60,18 @@ TEST_F(HostileTexts, NameAndAreCompared) {
   EXPECT_TRUE(rows(u"SELECT n FROM canary").empty());
 }
 
+// Whatever lies behind it in memory.
+TEST_F(HostileTexts, CommandIsReadToItsEndOnly) {
+  const std::u16string letters(50, u'\u00D8');
+  std::u16string command = u"SELECT '" + letters + u"'";
+  const std::size_t size = command.size();
+  command.append(2 * size, u'\xDC00');
+  command.resize(size);
+  const std::vector<Row> found = rows(command);
+  ASSERT_EQ(found.size(), 1u);
+  EXPECT_EQ(toUtf8(view(found[0][0].bstrVal)), toUtf8(letters));
+}
+
 TEST_F(HostileTexts, AreFoundByAList) {
   std::vector<std::u16string> texts(std::begin(hostileTexts), std::end(hostileTexts));
   for (const char16_t* other : {u"a\nb\tc\u0001\u007F", u"%00", u"\\u0041", u"\u2028\uFFFD", u"{\"a\": [1]}"})
