@@ -81,6 +81,7 @@ void KeyedRows::forgetRows() {
   hasFailed_ = false;
   fetchTime_ = lookUpTime_ = latestLookUp_ = {};
   keysAtOnce_ = 1;
+  mostKeysAtOnce_ = mostKeys;
   keysAsked_ = 0;
   forgetAnswers();
   found_.clear();
@@ -192,6 +193,10 @@ void KeyedRows::fetchBlock() {
   isFetching_ = false;
   isComplete_ = true;
   forgetAnswers();
+  // There is no index that would find the keys of a few rows sooner, and one that the source refused may not be asked
+  // for any more.
+  mostKeysAtOnce_ = mostUnsureKeys;
+  keysAtOnce_ = std::ranges::any_of(keyColumns_, &KeyColumn::comparesByLetter) ? keysForCases : mostUnsureKeys;
 }
 
 void KeyedRows::stopFetching() {
@@ -236,11 +241,6 @@ void KeyedRows::addNextKeys(KeyQuestion& question) {
 // Adds what the source says of the key, and perhaps of the next ones, to the answers. False when it can't be asked so.
 bool KeyedRows::askSource(std::span<const KeyValue> key, const RowKey& wanted, Way way) {
   if (answers_.size() > limits_.bytes / 4) forgetAnswers();
-  if (isComplete_ && mostKeysAtOnce_ == mostKeys) {
-    // There is no index that would find the keys of a few rows sooner.
-    mostKeysAtOnce_ = mostUnsureKeys;
-    keysAtOnce_ = keyColumns_[0].comparesByLetter ? keysForCases : mostUnsureKeys;
-  }
   KeyQuestion question(keyColumns_, way == Way::Apart);
   const auto start = Clock::now();
   try {

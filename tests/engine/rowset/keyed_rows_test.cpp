@@ -273,6 +273,26 @@ TEST_F(KeyedRowsTest, ValueThatTheSourceDoesNotCompareHasNoRows) {
   EXPECT_EQ(child->MoveFirst(), QE_E_ROWSET_EMPTY);
 }
 
+// Which spoils the lists that it is in.
+TEST_F(ManyKeys, AreAskedForAtOnceAfterOneThatTheSourceDoesNotCompare) {
+  open(u"Key ", u"key ");
+  constexpr std::size_t refused = 100;
+  parentData.rows[refused][1] = Variant(u"?");
+  expected[refused].clear();
+  bool wasRefused = false;
+  childData.whileMoving = [&](RowSourceListener*) {
+    const auto criteria = childData.parent.criteria;
+    if (!criteria) return;
+    const Variant value = ask(criteria.get(), &IQERangeInfoNode::get_Value);
+    const bool isRefused = !VariantIsArray(value) && view(value.bstrVal) == u"?";
+    wasRefused = wasRefused || isRefused;
+    if (isRefused || (VariantIsArray(value) && !wasRefused)) throw QEException(E_FAIL);
+  };
+  attachKeyedRows({.patience = onlyLookUps});
+  EXPECT_EQ(found(), expected);
+  EXPECT_LE(childData.walks, 120);
+}
+
 TEST_F(KeyedRowsTest, FailureWhileAllIsFetchedLeavesTheLookUps) {
   open(QEInt32sValue, {Variant(1), Variant(2)}, {Variant(1), Variant(2)});
   childData.isCaseSensitive = true;
