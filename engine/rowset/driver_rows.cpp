@@ -259,10 +259,10 @@ bool DriverRows::isToReadAhead() const {
   return dbDll_->useRecordPooling() && !isAttached_ && !runsOnce_ && clientBuffers_.empty();
 }
 
-// Not with long values, of which many take much memory, and not past the host's buffers.
+// Not with bytes, of which many take much memory, and not past the host's buffers.
 bool DriverRows::canReadBlocks() const {
   return !columns_.empty() && goesForwardOnly_ && !pool_ && clientBuffers_.empty() &&
-         std::ranges::none_of(columns_, &Column::mayBeLong) &&
+         std::ranges::find(columns_, QEBlobValue, &Column::type) == columns_.end() &&
          dbDll_->hasEntryPoint(&DriverExports::DbReadVariantColumnValue);
 }
 
@@ -414,7 +414,8 @@ void DriverRows::readBlock(DbReadDirection direction, bool isFirstRead) {
   block_.values.clear();
   block_.status = dbDll_->readRecords(rowset_.get(), direction, isFirstRead, boundColumns_, block_.size, block_.values,
                                       &readError_);
-  block_.size = std::min(4 * block_.size, largestBlock);
+  constexpr std::size_t mostBytes = 1 << 20;  // where texts are long
+  block_.size = bytesOf(block_.values) > mostBytes ? 1 : std::min(4 * block_.size, largestBlock);
 }
 
 std::size_t DriverRows::readRows(std::span<const std::size_t> columns, std::size_t maximum,
@@ -443,7 +444,8 @@ std::size_t DriverRows::readRows(std::span<const std::size_t> columns, std::size
 std::size_t DriverRows::readAhead(std::span<const std::size_t> columns, std::size_t maximum,
                                   std::vector<Variant>& values) {
   if (!readsBlocks_ || place_.fromLast == 0) return 0;
-  constexpr std::size_t rowsAtOnce = 8192, mostBytes = 32 << 20;
+  constexpr std::size_t mostBytes = 32 << 20;
+  const std::size_t rowsAtOnce = std::ranges::any_of(columns_, &Column::mayBeLong) ? 64 : 8192;
   while (rowsAtHand() < maximum && block_.status == DbErr_NoError) {
     // Beyond so many they are only read while they don't take much room.
     if (rowsAtHand() >= rowsAtOnce && bytesOf(block_.ahead) > mostBytes) break;

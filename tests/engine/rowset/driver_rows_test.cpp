@@ -292,6 +292,22 @@ TEST_F(DriverRowsTest, GivesAllRowsWhenItGoesForwardOnly) {
   for (std::int32_t i = 0; i < std::ssize(values); ++i) ASSERT_EQ(values[i].lVal, i + 2);
 }
 
+// So that the keys of many rows are looked up at once.
+TEST_F(DriverRowsTest, LooksAheadAtRowsWithLongTexts) {
+  constexpr std::size_t count = 200;
+  auto& table = driver->tables.emplace_back(Script::Table{u"Many", {{u"Note", QEMemoValue}}});
+  table.rows.assign(count, {Variant(u"a note")});
+  PreparedQuery query;
+  query.type = QueryType_CommandText;
+  query.commandText = u"Many";
+  DriverRows rows(engineObject<CQEConnection>(connection.get()), std::move(query));
+  rows.goForwardOnly();
+  ASSERT_EQ(rows.move(RowMove::First), Landing::Row);
+  std::vector<Variant> values;
+  const std::size_t columns[] = {0};
+  EXPECT_EQ(rows.readAhead(columns, 2 * count, values), count - 1);
+}
+
 TEST_F(DriverRowsTest, CountsItsRowsWhileItIsOpen) {
   const auto rowset = command();
   std::int32_t count = -1;
