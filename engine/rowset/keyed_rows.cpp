@@ -252,19 +252,18 @@ bool KeyedRows::askSource(std::span<const KeyValue> key, const RowKey& wanted, W
     }
     if (!question.add(values, parts)) return false;
     if (way != Way::Alone && keysAtOnce_ > 1 && next_.rows) addNextKeys(question);
-    const auto criteria = question.criteria(session_);
-    source_->invalidate();
-    sourceTests_ = source_->restrictTo({.hasParent = true, .criteria = criteria});
-    if (!sourceTests_) return canFetch_;
+    if (!restrictTo(question)) return canFetch_;
     keepAnswers(question);
     source_->invalidate();
   } catch (...) {
     source_->invalidate();
     if (question.keys().size() <= 1) {
-      // Perhaps a value that the column can't hold. Among all rows none is like it, or whoever looks it up gets the
-      // failure.
+      // Perhaps a value that the column can't hold. Among all rows none is like it, or it is made sure.
       hasFailed_ = true;
-      return canFetch_ && !isComplete_;
+      if (!isComplete_) return canFetch_;
+      if (!isRefused(key, wanted)) return false;  // whoever looks it up gets the failure
+      answers_.add(wanted, {});
+      return true;
     }
     mostKeysAtOnce_ = keysAtOnce_ = std::max<std::size_t>(keysAtOnce_ / 4, 1);
   }
@@ -277,6 +276,39 @@ bool KeyedRows::askSource(std::span<const KeyValue> key, const RowKey& wanted, W
   else if (way == Way::Together && isCheap) keysAtOnce_ = std::min(4 * keysAtOnce_, mostKeysAtOnce_);
   if (answers_.find(wanted)) return true;
   return way != Way::Alone && askSource(key, wanted, way == Way::Together ? Way::Apart : Way::Alone);
+}
+
+bool KeyedRows::restrictTo(KeyQuestion& question) {
+  source_->invalidate();
+  sourceTests_ = source_->restrictTo({.hasParent = true, .criteria = question.criteria(session_)});
+  return sourceTests_;
+}
+
+// Whether the source, which failed to look the key up, does so again, but finds a row that is like it.
+bool KeyedRows::isRefused(std::span<const KeyValue> key, const RowKey& wanted) {
+  KeyIndex::Places ignored;
+  std::vector<Variant> values, similarValues;
+  for (const KeyValue& part : key) values.emplace_back(*part.value);
+  index_->findSimilar(wanted, ignored, [&](StoredRows::Place row) {
+    if (!similarValues.empty()) return false;
+    allStored_->read(row, similarRow_);
+    for (const KeyColumn& column : keyColumns_) similarValues.push_back(similarRow_[column.column]);
+    return false;
+  });
+  const auto findsRows = [&](std::span<Variant> asked) {
+    std::vector<RowKey> parts;
+    for (std::size_t i = 0; i < asked.size(); ++i) parts.push_back(keyOf(asked[i], keyColumns_[i]));
+    KeyQuestion question(keyColumns_, true);
+    bool hasRow = false;
+    try {
+      if (question.add(asked, parts) && restrictTo(question)) readAnswer([&](const auto&) { hasRow = true; });
+    } catch (...) {
+      hasRow = false;
+    }
+    source_->invalidate();
+    return hasRow;
+  };
+  return !similarValues.empty() && findsRows(similarValues) && !findsRows(values);
 }
 
 template <class Keep>

@@ -74,6 +74,8 @@ class KeyedRows final : public RowSource {
   void forgetAnswers();
   void addNextKeys(KeyQuestion& question);
   bool askSource(std::span<const KeyValue> key, const RowKey& wanted, Way way);
+  bool restrictTo(KeyQuestion& question);
+  bool isRefused(std::span<const KeyValue> key, const RowKey& wanted);
   void keepAnswers(const KeyQuestion& question);
   template <class Keep>
   void readAnswer(Keep&& keep);

@@ -258,19 +258,23 @@ TEST_F(ManyKeys, AreAskedForAtOnceWhenAllRowsAreKnown) {
 
 // As some do with texts that their column can't hold.
 TEST_F(KeyedRowsTest, ValueThatTheSourceDoesNotCompareHasNoRows) {
-  open(QEStringValue, {Variant(u"a"), Variant(u"?"), Variant(u"b")}, {Variant(u"b"), Variant(u"a")});
-  childData.isCaseSensitive = true;
-  childData.whileMoving = [&](RowSourceListener*) {
-    const auto criteria = childData.parent.criteria;
-    if (!criteria) return;
-    const Variant value = ask(criteria.get(), &IQERangeInfoNode::get_Value);
-    if (VariantIsArray(value) || view(value.bstrVal) == u"?") throw QEException(E_FAIL);
-  };
-  attachKeyedRows({.patience = onlyLookUps});
-  EXPECT_EQ(found(), (std::vector<Values>{{2}, {}, {1}}));
-  parent->MoveFirst();
-  parent->MoveNext();
-  EXPECT_EQ(child->MoveFirst(), QE_E_ROWSET_EMPTY);
+  for (const char16_t* refused : {u"?", u"b?"}) {  // some source may take the latter for "b"
+    for (const double patience : {onlyLookUps, onlyFetching}) {
+      open(QEStringValue, {Variant(u"a"), Variant(refused), Variant(u"b")}, {Variant(u"b"), Variant(u"a")});
+      childData.isCaseSensitive = true;
+      childData.whileMoving = [&](RowSourceListener*) {
+        const auto criteria = childData.parent.criteria;
+        if (!criteria) return;
+        const Variant value = ask(criteria.get(), &IQERangeInfoNode::get_Value);
+        if (VariantIsArray(value) || view(value.bstrVal) == refused) throw QEException(E_FAIL);
+      };
+      attachKeyedRows({.patience = patience});
+      EXPECT_EQ(found(), (std::vector<Values>{{2}, {}, {1}}));
+      parent->MoveFirst();
+      parent->MoveNext();
+      EXPECT_EQ(child->MoveFirst(), QE_E_ROWSET_EMPTY);
+    }
+  }
 }
 
 // Which spoils the lists that it is in.
