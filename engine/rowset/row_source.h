@@ -110,8 +110,8 @@ class RowSource {
   virtual bool restrictTo(const ParentLink&) { return false; }
   // The same when the rows are those with certain values.
   virtual bool findsRowsByKey() const { return false; }
-  // Whether texts are equal for it only if they have the same letters, and each column ignores the case of all from A to
-  // Z or of none.
+  // Whether texts are equal for it only if they have the same letters, and each column ignores the case of all from A
+  // to Z or of none.
   virtual bool comparesTextsByLetter() { return false; }
   virtual RowsByKey findRows(std::span<const KeyValue>, const NextKeys&) { return RowsByKey::Unknown; }
   // Rows that were kept may be out of date.

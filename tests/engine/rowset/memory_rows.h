@@ -19,7 +19,7 @@ class MemoryRows final : public RowSource, private RowValues {
     std::vector<ComPtr<IQEField>> queryFields{};  // in place of the others
     bool canScroll = true;
     RowConditions conditions{};
-    std::optional<bool> isCaseSensitive{};                  // how it tests links itself, if it does
+    std::optional<bool> isCaseSensitive{};  // how it tests links itself, if it does
     bool comparesTextsByLetter = false;
     int pendingStates = 0;                                  // so many questions are answered by Opening
     std::optional<QEException> openFailure{};               // after them
