@@ -106,7 +106,7 @@ void* DbCopyValueBuffer(const void* buffer, std::uint32_t type) {
 
 void DbFreeValueBuffer(void* buffer, std::uint32_t type) noexcept {
   if (!buffer) return;
-  if (type == QEStringValue || type == QEMemoValue) {
+  if (isText(type)) {
     delete[] static_cast<char16_t*>(buffer);
     return;
   }

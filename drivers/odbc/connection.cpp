@@ -87,7 +87,6 @@ bool Connection::logon(const DbLogonInfo& logon, bool, std::u16string_view curre
   catalogue_.emplace(source_);
   serverName_ = target.sourceName();
   dialect_ = describeDialect(source_);
-  comparesTextsByLetter_ = odbc::comparesTextsByLetter(source_);
   if (dialect_.hasLooseTypes) {
     StoredValues::makeTable(source_);
     dialect_.isIndexed = [this](const DbTableInfo& table, std::u16string_view column) {
@@ -183,6 +182,12 @@ std::vector<Owned<DbIndexInfo>> Connection::fetchTableIndexes(const DbTableInfo&
 std::vector<Owned<DbForeignKeyInfo>> Connection::getForeignKeyInfo(const DbTableInfo* primaryKeyTable,
                                                                    const DbTableInfo* foreignKeyTable) {
   return catalogue_->foreignKeys(primaryKeyTable, foreignKeyTable);
+}
+
+bool Connection::comparesTextsByLetter() {
+  const auto lock = source_->lock();
+  if (!comparesTextsByLetter_) comparesTextsByLetter_ = odbc::comparesTextsByLetter(source_);
+  return *comparesTextsByLetter_;
 }
 
 // What was answered once stays, for the engine may bring back a command that was written with it.

@@ -46,7 +46,7 @@ class Connection final : public DriverConnection {
   ComPtr<IUnknown> getNativeConnectionPtr() override;
 
   const Source* source() const { return source_.get(); }
-  bool comparesTextsByLetter() const { return comparesTextsByLetter_; }
+  bool comparesTextsByLetter();
 
  private:
   // A call that runs commands, from its beginning on: a cancel without a rowset ends it.
@@ -83,7 +83,7 @@ class Connection final : public DriverConnection {
   std::optional<Catalogue> catalogue_;
   Dialect dialect_;
   std::u16string serverName_;
-  bool comparesTextsByLetter_ = false;
+  std::optional<bool> comparesTextsByLetter_;                                 // once it was asked for
   std::map<std::pair<std::u16string, std::u16string>, bool> indexedColumns_;  // by table and column
   std::mutex builtCommandMutex_;
   std::u16string builtCommand_;

@@ -23,7 +23,7 @@ class OdbcDriver final : public Driver {
   bool isThreadSafe() override { return true; }
 
   std::uint32_t getInfo(DriverConnection* connection, std::uint32_t code) override {
-    const auto* odbc = static_cast<Connection*>(connection);
+    auto* const odbc = static_cast<Connection*>(connection);
     if (odbc && code == DbInfo_ComparesTextsByLetter) return odbc->comparesTextsByLetter();
     const Source* source = odbc ? odbc->source() : nullptr;
     if (const auto answer = capability(source, code)) return *answer;

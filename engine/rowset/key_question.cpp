@@ -48,13 +48,12 @@ bool KeyQuestion::add(std::span<Variant> values, std::span<const RowKey> parts) 
   for (std::size_t i = 0; i < parts.size(); ++i) {
     const RowKey& part = parts[i];
     const auto isOther = [&](std::size_t number) {
-      const RowKey& known = values_[i].keys[number];
-      if (known.isSame(part)) isThere[i] = true;
-      return !known.isSame(part) && known.loose == part.loose;
+      const RowKey& other = values_[i].keys[number];
+      if (other.isSame(part)) isThere[i] = true;
+      return !other.isSame(part) && other.loose == part.loose;
     };
-    const bool isLikeAnother = keepsApart_ ? values_[i].byLooseKey.find(part.loose, isOther)  //
-                                           : values_[i].findSimilar(part, isOther);
-    if (isLikeAnother) return false;
+    const Values& known = values_[i];
+    if (keepsApart_ ? known.byLooseKey.find(part.loose, isOther) : known.findSimilar(part, isOther)) return false;
   }
   const RowKey key = RowKey::of(parts);
   if (parts.size() == 1 ? isThere[0] : numbers_.contains(key.exact)) return false;

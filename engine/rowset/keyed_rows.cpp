@@ -196,7 +196,7 @@ void KeyedRows::fetchBlock() {
   // There is no index that would find the keys of a few rows sooner, and one that the source refused may not be asked
   // for any more.
   mostKeysAtOnce_ = mostUnsureKeys;
-  keysAtOnce_ = std::ranges::any_of(keyColumns_, &KeyColumn::comparesByLetter) ? keysForCases : mostUnsureKeys;
+  keysAtOnce_ = comparesByLetter() ? keysForCases : mostUnsureKeys;
 }
 
 void KeyedRows::stopFetching() {
@@ -245,12 +245,8 @@ bool KeyedRows::askSource(std::span<const KeyValue> key, const RowKey& wanted, W
   const auto start = Clock::now();
   try {
     std::vector<Variant> values;
-    std::vector<RowKey> parts;
-    for (std::size_t i = 0; i < key.size(); ++i) {
-      values.emplace_back(*key[i].value);
-      parts.push_back(keyOf(values[i], keyColumns_[i]));
-    }
-    if (!question.add(values, parts)) return false;
+    for (const KeyValue& part : key) values.emplace_back(*part.value);
+    if (!addKey(question, values)) return false;
     if (way != Way::Alone && keysAtOnce_ > 1 && next_.rows) addNextKeys(question);
     if (!restrictTo(question)) return canFetch_;
     keepAnswers(question);
@@ -278,6 +274,12 @@ bool KeyedRows::askSource(std::span<const KeyValue> key, const RowKey& wanted, W
   return way != Way::Alone && askSource(key, wanted, way == Way::Together ? Way::Apart : Way::Alone);
 }
 
+bool KeyedRows::addKey(KeyQuestion& question, std::span<Variant> values) const {
+  std::vector<RowKey> parts;
+  for (std::size_t i = 0; i < values.size(); ++i) parts.push_back(keyOf(values[i], keyColumns_[i]));
+  return question.add(values, parts);
+}
+
 bool KeyedRows::restrictTo(KeyQuestion& question) {
   source_->invalidate();
   sourceTests_ = source_->restrictTo({.hasParent = true, .criteria = question.criteria(session_)});
@@ -296,12 +298,10 @@ bool KeyedRows::isRefused(std::span<const KeyValue> key, const RowKey& wanted) {
     return false;
   });
   const auto findsRows = [&](std::span<Variant> asked) {
-    std::vector<RowKey> parts;
-    for (std::size_t i = 0; i < asked.size(); ++i) parts.push_back(keyOf(asked[i], keyColumns_[i]));
     KeyQuestion question(keyColumns_, true);
     bool hasRow = false;
     try {
-      if (question.add(asked, parts) && restrictTo(question)) readAnswer([&](const auto&) { hasRow = true; });
+      if (addKey(question, asked) && restrictTo(question)) readAnswer([&](const auto&) { hasRow = true; });
     } catch (...) {
       hasRow = false;
     }
@@ -422,7 +422,7 @@ RowsByKey KeyedRows::findRows(std::span<const KeyValue> key, const NextKeys& nex
       foundIn_ = &answerStore();
       found_.assign(answer->begin(), answer->end());
       isFound_ = true;
-      if (isComplete_ && keyColumns_[0].comparesByLetter) learnFrom(key, wanted, found_);
+      if (isComplete_ && comparesByLetter()) learnFrom(key, wanted, found_);
       return RowsByKey::Found;
     }
     if (isComplete_) {

@@ -70,10 +70,12 @@ class KeyedRows final : public RowSource {
   void fetchBlock();
   void stopFetching();
 
+  bool comparesByLetter() const { return !keyColumns_.empty() && keyColumns_[0].comparesByLetter; }  // as all do
   StoredRows& answerStore() { return isComplete_ ? *allStored_ : *answerRows_; }
   void forgetAnswers();
   void addNextKeys(KeyQuestion& question);
   bool askSource(std::span<const KeyValue> key, const RowKey& wanted, Way way);
+  bool addKey(KeyQuestion& question, std::span<Variant> values) const;
   bool restrictTo(KeyQuestion& question);
   bool isRefused(std::span<const KeyValue> key, const RowKey& wanted);
   void keepAnswers(const KeyQuestion& question);

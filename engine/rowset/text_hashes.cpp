@@ -185,15 +185,11 @@ std::uint32_t looseHashOf(std::u16string_view text) {
     hash.add(part);
     last = part;
   };
-  for (std::size_t i = 0; i < text.size(); ++i) {
-    char32_t character = text[i];
-    if (character < endOfAscii) {
-      add(text[i]);
-      continue;
-    }
-    if (U16_IS_LEAD(character) && i + 1 < text.size() && U16_IS_TRAIL(text[i + 1]))
-      character = static_cast<char32_t>(U16_GET_SUPPLEMENTARY(character, text[++i]));
-    std::ranges::for_each(others.partsOf(character), add);
+  for (std::size_t i = 0; i < text.size();) {
+    char32_t character = 0;
+    U16_NEXT(text, i, text.size(), character);
+    if (character < endOfAscii) add(static_cast<char16_t>(character));
+    else std::ranges::for_each(others.partsOf(character), add);
   }
   return hash.value();
 }

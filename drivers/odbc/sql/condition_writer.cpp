@@ -149,7 +149,7 @@ std::u16string ConditionWriter::testPattern(const FieldTest& test, const DbValue
   const std::u16string operand = castsForPatterns_ ? u"CAST(" + test.operand + u" AS VARCHAR)" : test.operand;
   std::u16string result = operand + (test.isNegated ? u" NOT LIKE " : u" LIKE ");
   if (value.valueKind == DbValueKind_Parameter) return result + expressions_.value(value);
-  if (value.valueKind != DbValueKind_Single || (value.valueType != QEStringValue && value.valueType != QEMemoValue)) {
+  if (value.valueKind != DbValueKind_Single || !isText(value.valueType)) {
     fail(u"Only texts can be searched for by their beginning or a pattern.");
   }
   constexpr char16_t escape = u'!';
