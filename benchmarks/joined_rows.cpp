@@ -61,7 +61,8 @@ class Odbc {
     SQLAllocHandle(SQL_HANDLE_ENV, nullptr, &environment_);
     SQLSetEnvAttr(environment_, SQL_ATTR_ODBC_VERSION, reinterpret_cast<SQLPOINTER>(SQL_OV_ODBC3), 0);
     SQLAllocHandle(SQL_HANDLE_DBC, environment_, &connection_);
-    std::string text = join.isOnServer ? toUtf8(server())
+    // PostgreSQL's rows come as they are read, as the engine gets them: large tables needn't fit into memory.
+    std::string text = join.isOnServer ? toUtf8(server()) + ";UseDeclareFetch=1;Fetch=2000"
                                        : "DRIVER=SQLite3;StepAPI=1;BigInt=1;Database=" + fileOf(join, table).string();
     SQLDriverConnect(connection_, nullptr, reinterpret_cast<SQLCHAR*>(text.data()), SQL_NTS, nullptr, 0, nullptr,
                      SQL_DRIVER_NOPROMPT);
