@@ -24,7 +24,7 @@ std::int64_t reserve(std::size_t count) {
 
 void StoredValues::makeTable(const std::shared_ptr<Source>& source) {
   Statement create(source);
-  create.prepare(u"CREATE TABLE temp.tvdb_odbc_values (id INTEGER PRIMARY KEY, value)");
+  create.prepare(u"CREATE TABLE IF NOT EXISTS temp.tvdb_odbc_values (id INTEGER PRIMARY KEY, value)");
   create.execute();
 }
 

@@ -13,7 +13,7 @@ namespace tv::odbc {
 // them come one by one, and travel as parameters on their way there.
 class StoredValues {
  public:
-  // For a new connection. Later it would end outer joins that are being read.
+  // For a new connection, or one that the driver manager had kept. Later it would end outer joins that are being read.
   static void makeTable(const std::shared_ptr<Source>& source);
 
   StoredValues(std::shared_ptr<Source> source, std::span<const Owned<DbValue>> values);

@@ -8,6 +8,8 @@
 #include <map>
 #include <thread>
 
+#include "odbc/stored_values.h"
+
 // What a test has SQLite say of itself, to stand for sources that can do less.
 static std::map<SQLUSMALLINT, SQLUINTEGER> answers;
 
@@ -106,6 +108,13 @@ TEST_F(OdbcRowset, KeepsItsRowsWhileAnotherStatementRuns) {
       }
     }
   }
+}
+
+// A driver manager that pools connections gives them back with their temporary tables.
+TEST_F(OdbcRowset, FindsValuesOverAConnectionThatWasUsedBefore) {
+  const auto source = open();
+  StoredValues::makeTable(source);
+  EXPECT_NO_THROW(StoredValues::makeTable(source));
 }
 
 TEST_F(OdbcRowset, GivesItsRowsWhileOtherThreadsUseTheSource) {
