@@ -300,6 +300,11 @@ std::vector<Catalogue::Column> Catalogue::columns(const DbTableInfo& table) cons
   return result;
 }
 
+bool Catalogue::ignoresCase(const DbTableInfo& table, std::u16string_view column) const {
+  return std::ranges::any_of(columns(table),
+                             [&](const Column& known) { return known.name == column && known.type.name == u"citext"; });
+}
+
 std::vector<Owned<DbFieldInfo>> Catalogue::fields(const DbTableInfo& table) const {
   std::vector<Owned<DbFieldInfo>> result;
   for (const Column& column : columns(table)) {

@@ -33,6 +33,8 @@ class Catalogue {
   std::optional<Owned<DbTableInfo>> findTable(std::u16string_view name, std::uint32_t type) const;
 
   std::vector<Owned<DbFieldInfo>> fields(const DbTableInfo& table) const;
+  // Whether the column is of PostgreSQL's type for texts in any letter case.
+  bool ignoresCase(const DbTableInfo& table, std::u16string_view column) const;
   std::vector<Owned<DbParameterInfo>> parameters(const DbTableInfo& table) const;
   std::vector<Owned<DbIndexInfo>> indexes(const DbTableInfo& table) const;
   std::vector<Owned<DbForeignKeyInfo>> foreignKeys(const DbTableInfo* primaryKeyTable,

@@ -93,6 +93,11 @@ bool Connection::logon(const DbLogonInfo& logon, bool, std::u16string_view curre
       return isIndexed(table, column);
     };
   }
+  if (dialect_.infersTypes) {
+    dialect_.ignoresCase = [this](const DbTableInfo& table, std::u16string_view column) {
+      return catalogue_->ignoresCase(table, column);
+    };
+  }
   return true;
 }
 

@@ -276,6 +276,16 @@ TEST_F(QueriedRows, AreFoundByTheBeginningOfWhatIsReadAsAText) {
   }
 }
 
+TEST_F(QueriedRows, AreFoundByPatternsInAnyLetterCaseWhereTheColumnIgnoresIt) {
+  if (!isPostgres() || rows(u"SELECT 1 FROM pg_available_extensions WHERE name = 'citext'").empty()) GTEST_SKIP();
+  run(u"CREATE EXTENSION IF NOT EXISTS citext");
+  makeTable(u"people", u"name CITEXT, mark VARCHAR(10)");
+  run(u"INSERT INTO people VALUES ('Ann', 'Ann'), ('bob', 'bob')");
+  require({u"people.name"});
+  EXPECT_EQ(where(condition(u"people.name", QESelectIfLike, Variant(u"a*"))), Rows{"Ann"});
+  EXPECT_EQ(where(condition(u"people.mark", QESelectIfLike, Variant(u"a*"))), Rows());
+}
+
 // SQLite ends a right join when a table is made before the join has come to the rows without a match.
 TEST_F(QueriedRows, OuterJoinsGoOnWhileOthersLookForValues) {
   makeTable(u"few", u"t VARCHAR(10)");

@@ -144,10 +144,18 @@ std::u16string ConditionWriter::testRange(const FieldTest& test, const DbRangeVa
   return inParentheses(combined(std::move(conditions), isNegated));
 }
 
+// PostgreSQL reads many types as texts, but has patterns for real ones only.
+std::u16string ConditionWriter::patternOperand(const FieldTest& test) const {
+  if (!dialect_.infersTypes || forDisplay_) return test.operand;
+  const DbFieldInfo& field = test.field;
+  const bool isOfTable = field.fieldKind == DbFieldKind_Database && field.table;
+  const bool ignoresCase = isOfTable && dialect_.ignoresCase && dialect_.ignoresCase(*field.table, textOf(field.name));
+  return ignoresCase ? test.operand : u"CAST(" + test.operand + u" AS VARCHAR)";
+}
+
 // The engine's patterns have * and ?, and a backslash before what stands for itself.
 std::u16string ConditionWriter::testPattern(const FieldTest& test, const DbValue& value) {
-  const std::u16string operand = castsForPatterns_ ? u"CAST(" + test.operand + u" AS VARCHAR)" : test.operand;
-  std::u16string result = operand + (test.isNegated ? u" NOT LIKE " : u" LIKE ");
+  std::u16string result = patternOperand(test) + (test.isNegated ? u" NOT LIKE " : u" LIKE ");
   if (value.valueKind == DbValueKind_Parameter) return result + expressions_.value(value);
   if (value.valueKind != DbValueKind_Single || !isText(value.valueType)) {
     fail(u"Only texts can be searched for by their beginning or a pattern.");

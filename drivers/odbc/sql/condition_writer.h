@@ -8,7 +8,8 @@ namespace tv::odbc {
 class ConditionWriter {
  public:
   ConditionWriter(const Dialect& dialect, ExpressionWriter& expressions, bool forDisplay)
-      : castsForPatterns_(dialect.infersTypes && !forDisplay),
+      : dialect_(dialect),
+        forDisplay_(forDisplay),
         expressions_(expressions),
         comparisons_(dialect, expressions, forDisplay) {}
 
@@ -21,11 +22,13 @@ class ConditionWriter {
   std::u16string test(const FieldTest& test, const DbValue& value);
   std::u16string testList(const FieldTest& test, const DbValueList& list);
   std::u16string testRange(const FieldTest& test, const DbRangeValue& range);
+  std::u16string patternOperand(const FieldTest& test) const;
   std::u16string testPattern(const FieldTest& test, const DbValue& value);
   std::u16string link(const DbLinkTreeNode& node);
   std::u16string linkOperand(const DbLinkTreeNode* node);
 
-  const bool castsForPatterns_;  // PostgreSQL reads many types as texts, but has patterns for real ones only
+  const Dialect& dialect_;
+  const bool forDisplay_;
   ExpressionWriter& expressions_;
   ComparisonWriter comparisons_;
 };

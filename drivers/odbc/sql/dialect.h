@@ -36,6 +36,8 @@ struct Dialect {
   bool hasStatistics = true;  // standard deviations and variances
   // Whether a text takes the type of what it is compared with, as in PostgreSQL. Numbers of all kinds meet so.
   bool infersTypes = false;
+  // There, whether the column ignores the letter case also in patterns. Empty when nobody knows.
+  std::function<bool(const DbTableInfo& table, std::u16string_view column)> ignoresCase;
 };
 
 // A source without quotes takes only letters, digits and underscores; any other name is a DriverError.
