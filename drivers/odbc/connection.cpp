@@ -61,7 +61,7 @@ void takeOutput(Rowset& row, const DriverQuery& query) {
     if (!isOutput(description)) continue;
     Variant read;
     row.readColumnValue(++column, description.valueType, 0, read);
-    Owned<DbValue> value = outputOf(read, description.valueType);
+    Owned<DbValue> value = outputOf(read);
     Owned<DbValue>::destroy(std::exchange(query.parameterOutput[i], value.release()));
   }
 }

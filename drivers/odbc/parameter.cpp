@@ -72,7 +72,7 @@ Owned<DbValue> makeBlobValue(SAFEARRAY* array) {
 
 bool isOutput(const DbParameterInfo& description) { return directionOf(description) != SQL_PARAM_INPUT; }
 
-Owned<DbValue> outputOf(const VARIANT& value, std::uint32_t valueType) {
+Owned<DbValue> outputOf(const VARIANT& value) {
   switch (value.vt) {
     case VT_EMPTY:
       return {};
@@ -92,8 +92,11 @@ Owned<DbValue> outputOf(const VARIANT& value, std::uint32_t valueType) {
     }
     case VT_ARRAY | VT_UI1:
       return makeBlobValue(value.parray);
-    default:  // a whole number
-      return makeValue(valueType, &value.llVal);
+    default: {  // a whole number or an amount of money
+      std::uint32_t type = QEInt8sValue;
+      while (type < QECurrencyValue && variantTypeOf(type) != value.vt) ++type;
+      return makeValue(type, &value.llVal);
+    }
   }
 }
 

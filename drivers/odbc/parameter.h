@@ -9,8 +9,8 @@
 namespace tv::odbc {
 
 bool isOutput(const DbParameterInfo& description);
-// What a parameter gives back that came as a value of a row, converted to the parameter's type.
-Owned<DbValue> outputOf(const VARIANT& value, std::uint32_t valueType);
+// What a parameter gives back that came as a value of a row.
+Owned<DbValue> outputOf(const VARIANT& value);
 
 // A value that travels beside a statement instead of in its text. It must stay in its place until the
 // statement was executed.

@@ -720,8 +720,8 @@ TEST_F(QueriedRows, OfProceduresNeedNoListedColumns) {
       u"SET m = n * 2, t = 'after'; END",
       u"PROCEDURE call_namesakes(n INTEGER, OUT m INTEGER) BEGIN "
       u"SELECT called.a AS m FROM called WHERE called.a = n; SET m = n * 2; END",
-      u"PROCEDURE call_exact(n BIGINT UNSIGNED, OUT a BIGINT UNSIGNED, OUT b BLOB, OUT c TIME) "
-      u"SET a = 18446744073709551615, b = 'x', c = '-100:00:00'",
+      u"PROCEDURE call_exact(n BIGINT UNSIGNED, OUT a BIGINT UNSIGNED, OUT b BLOB, OUT c TIME, "
+      u"OUT d SMALLINT UNSIGNED) SET a = 18446744073709551615, b = 'x', c = '-100:00:00', d = 65000",
       u"PROCEDURE call_failing(n INTEGER) BEGIN "
       u"INSERT INTO called VALUES (n, 'once'); SELECT * FROM no_table; END",
       u"FUNCTION call_value(n INTEGER) RETURNS INTEGER DETERMINISTIC RETURN n + 1",
@@ -757,7 +757,7 @@ TEST_F(QueriedRows, OfProceduresNeedNoListedColumns) {
   if (isMariaDb()) {
     EXPECT_EQ(call(u"call_both"), (Rows{"4 y", "out 6", "out after"}));
     EXPECT_EQ(call(u"call_namesakes"), (Rows{"3", "out 6"}));
-    EXPECT_EQ(call(u"call_exact"), (Rows{"out 18446744073709551615", "out 8209:x", "out "}));
+    EXPECT_EQ(call(u"call_exact"), (Rows{"out 18446744073709551615", "out 8209:x", "out ", "out "}));
     EXPECT_NE(call(u"call_failing").at(0).find("no_table"), std::string::npos);
     EXPECT_EQ(rows(u"SELECT a FROM called WHERE b = 'once'").size(), 1u);
     run(u"DELETE FROM called WHERE b = 'once'");
