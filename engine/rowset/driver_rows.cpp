@@ -148,12 +148,14 @@ bool DriverRows::comparesTextsByLetter() {
 }
 
 bool DriverRows::restrictTo(const ParentLink& link) {
+  hasOtherRows_ = query_.usesDefinition() && (link.criteria || parentLink_.criteria);
   parentLink_ = link;
   return link.criteria && query_.type == QueryType_Tables && abilities_.canTest(link.criteria.get());
 }
 
 // The parent's row comes first.
 void DriverRows::selectRows() {
+  hasOtherRows_ = false;
   query_.options->usesParentLinkCriteria = parentLink_.criteria != nullptr;
   query_.options->maximumRecords = parentLink_.maximumRows;
   if (!query_.usesDefinition()) return;
@@ -296,14 +298,15 @@ Landing DriverRows::moveToEnd(RowMove end) {
   if (state_ == QERowsetOpening) return Landing::Pending;
   const std::optional<std::int64_t> place = toFirst ? place_.fromFirst : place_.fromLast;
   const bool isToReadAgain = hasNewBuffers_ && (toFirst || canRewind_);
-  if (place == 1 && !isToReadAgain) return Landing::SameRow;
-  if (place != 0 || state_ != QERowsetOpen) restart(toFirst);
+  if (place == 1 && !isToReadAgain && !hasOtherRows_) return Landing::SameRow;
+  if (place != 0 || hasOtherRows_ || state_ != QERowsetOpen) restart(toFirst);
   if (state_ == QERowsetOpening) return Landing::Pending;
   return std::exchange(forSchemaOnly_, false) ? Landing::ColumnsOnly : step(toFirst);
 }
 
 // Back to an end of the driver's rowset if it can, else by running the query again.
 void DriverRows::restart(bool toFirst) {
+  const bool mayStay = !toFirst && !hasOtherRows_;
   if (rowset_ && canRewind_ && !pool_) {
     forgetValues();
     block_ = {};
@@ -311,11 +314,11 @@ void DriverRows::restart(bool toFirst) {
     const DbRangeInfoNode* filter = query_.usesDefinition() ? query_.definition->recordSelection : nullptr;
     // A table's rows are still those of the parent's former row where the driver can't choose others among all.
     const DbErr filtered = dbDll_->DbUpdateFilter(rowset_.get(), filter);
-    const bool hasOtherRows = filtered == DbErr_NotImplemented && query_.type == QueryType_UnlinkableTable;
+    const bool isUnfiltered = filtered == DbErr_NotImplemented && query_.type == QueryType_UnlinkableTable;
     place_ = toFirst ? beforeFirst : behindLast;
     Owned<DbErrorInfo> error;
     const DbErr status =
-        hasOtherRows ? DbErr_CannotGoBack
+        isUnfiltered ? DbErr_CannotGoBack
                      : dbDll_->DbReadRecord(rowset_.get(), toFirst ? DbRead_First : DbRead_Last, 0, false, &error);
     if (status == DbErr_NoError) return;
     if (status == DbErr_NoMoreRecords) {
@@ -325,7 +328,7 @@ void DriverRows::restart(bool toFirst) {
     if (status != DbErr_CannotGoBack) fail(status, error);
     canRewind_ = false;
   }
-  if (!toFirst) {
+  if (mayStay) {
     place_ = behindLast;  // from where the driver looks for the last row, if it can
     return;
   }
@@ -334,6 +337,7 @@ void DriverRows::restart(bool toFirst) {
   Owned<DbErrorInfo> ignored;
   if (state_ == QERowsetOpen) closeWithEvents(ignored);
   open();
+  if (!toFirst && state_ == QERowsetOpen) place_ = behindLast;
 }
 
 Landing DriverRows::step(bool forward) {

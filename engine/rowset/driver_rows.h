@@ -173,6 +173,7 @@ class DriverRows final : public RowSource {
   RowsetHandle rowset_;
   bool canRewind_;
   ParentLink parentLink_;
+  bool hasOtherRows_ = false;  // those of the parent's former row
 
   std::vector<Column> columns_;  // as hosts see them
   std::vector<FieldDescription> ownFields_;

@@ -501,6 +501,42 @@ TEST_F(QueriedRows, ScrollOnlyWhenAsked) {
   VariantClear(const_cast<VARIANT*>(&text));
 }
 
+TEST_F(QueriedRows, OfAChildFollowItsParentFromBothEnds) {
+  makeTable(u"above", u"x INTEGER");
+  makeTable(u"below", u"x INTEGER, y INTEGER");
+  run(u"INSERT INTO above VALUES (1), (2)");
+  run(u"INSERT INTO below VALUES (1, 10), (1, 11), (2, 20), (2, 21)");
+  require({u"above.x", u"2:below.y"});
+  link(u"above.x", u"2:below.x");
+  for (const auto name : {u"above.x", u"2:below.y"})
+    ask(query.get(), &IQEQueryInfo::get_SortFields)->Add(field(name).get(), VARIANT_TRUE);
+  ComPtr<IQERowset> parent;
+  ASSERT_EQ(query->OpenRowset(QEOpenRowset_ScrollableCursorRequired, parent.put()), S_OK) << reason();
+  const auto child = itemsOf<IQERowset>(ask(parent.get(), &IQERowset::get_ChildRowsets).get()).at(0);
+  const auto number = [&] {
+    const auto column = itemsOf<IQERowsetColumn>(ask(child.get(), &IQERowset::get_Columns).get()).front();
+    return VariantToString(ask(column.get(), &IQERowsetColumn::get_Value));
+  };
+
+  std::vector<std::u16string> numbers;
+  for (const auto move : {&IQERowset::MoveFirst, &IQERowset::MoveNext, &IQERowset::MovePrevious, &IQERowset::MoveLast})
+    for (const auto moveParent : {&IQERowset::MoveFirst, &IQERowset::MoveNext}) {
+      EXPECT_EQ((parent.get()->*moveParent)(), S_OK);
+      EXPECT_EQ((child.get()->*move)(), S_OK);
+      numbers.push_back(number());
+    }
+  EXPECT_EQ(numbers, (std::vector<std::u16string>{u"10", u"20", u"10", u"20", u"11", u"21", u"11", u"21"}));
+
+  // Also when a bookmark led back to a row of the parent's former one.
+  parent->MoveFirst();
+  child->MoveFirst();
+  const Variant bookmark = ask(child.get(), &IQERowset::get_Bookmark);
+  parent->MoveNext();
+  EXPECT_EQ(child->put_Bookmark(bookmark), S_OK);
+  EXPECT_EQ(child->MoveLast(), S_OK);
+  EXPECT_EQ(number(), u"21");
+}
+
 TEST_F(QueriedRows, NullsAreKnownBeforeTheyAreRead) {
   ComPtr<IQERowset> rowset;
   makeTable(u"nulls", u"x INTEGER");
