@@ -202,7 +202,8 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   bool isAt(Position end) const { return isEmpty_ || position_ == end; }  // of an open rowset
   bool isAtOrClosed(Position end) {
     if (useNullRecord_) return isAt(end) || !isOpen();
-    if (!isEmpty_) requireOpen();  // without a parent's value to look for, a source needn't have been opened
+    // Without a parent's value to look for, a source needn't have been opened.
+    if (!isEmpty_ || knowsParentRow_) requireOpen();
     return isAt(end);
   }
 

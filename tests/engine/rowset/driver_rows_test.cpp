@@ -156,6 +156,9 @@ TEST_F(DriverRowsTest, KnowsAnEmptyRowset) {
   EXPECT_TRUE(ask(rowset.get(), &IQERowset::get_BOF));
   EXPECT_TRUE(ask(rowset.get(), &IQERowset::get_EOF));
   EXPECT_EQ(driver->countCalls("DbReadRecord"), 1);
+  EXPECT_EQ(rowset->Cancel(), S_OK);
+  VARIANT_BOOL isBehind = VARIANT_FALSE;
+  EXPECT_EQ(rowset->get_EOF(&isBehind), E_FAIL);
 }
 
 TEST_F(DriverRowsTest, FinishesAnAsynchronousOpenWhenItsStateIsAskedFor) {
