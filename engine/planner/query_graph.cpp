@@ -35,7 +35,9 @@ std::size_t QueryGraph::numberOf(const ComPtr<IQETable>& table) {
   if (isNew) {
     tables_.push_back(table);
     auto connection = ask(table.get(), &IQETable::get_Connection);
-    const bool isLinkable = connection && ask(table.get(), &IQETable::get_IsLinkable) != VARIANT_FALSE;
+    // Whatever a host says, the source doesn't know a command as a table.
+    const bool isLinkable = connection && ask(table.get(), &IQETable::get_IsLinkable) != VARIANT_FALSE &&
+                            ask(table.get(), &IQETable::get_Type) != QETableType_RowsetTable;
     graph_.tables.push_back({.connection = numberOf(std::move(connection)), .isLinkable = isLinkable});
   }
   return found->second;

@@ -49,7 +49,7 @@ enum QEChildLookupOrderEnum : std::int32_t {
   QEChildLookup_AllAtOnce_BackwardCompatible = 4,
 };
 
-// Rows, one of which is the current one. The first MoveFirst runs the query.
+// Rows, one of which is the current one: the first one at the beginning. The query runs while its rowset is opened.
 struct IQERowset : IQEBase {
   using Parent = IQEBase;
   static constexpr GUID iid = tv::guid("3C1B6E57-8D0F-4E0B-9A57-6B4E1D2C7F10");
@@ -146,7 +146,8 @@ struct IQERowsetHierarchy : IUnknown {
   virtual HRESULT put_DoOuterJoinWithParent(VARIANT_BOOL doOuterJoin) = 0;
 };
 
-// A buffer of the host that gets a column's value with each move. The host keeps it valid and large enough.
+// A buffer of the host that gets a column's value with each move. The host keeps it valid, and large enough for all
+// that the column's type may hold; IQERowsetColumn::get_UsingClientBindingInfo tells whether it is used.
 struct IQEClientBindingInfo : IQEBase {
   using Parent = IQEBase;
   static constexpr GUID iid = tv::guid("3C1B6E5A-8D0F-4E0B-9A57-6B4E1D2C7F10");

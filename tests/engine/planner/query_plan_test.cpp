@@ -132,6 +132,13 @@ TEST_F(QueryPlans, TablesOfOneConnectionAreJoinedThere) {
   EXPECT_EQ(ask(below.get(), &IQEJoinNode::get_EnforceJoin), QETableJoinEnforcedTo);
 }
 
+TEST_F(QueryPlans, CommandsAreNotJoinedWithTablesByTheSource) {
+  tableOf(u'B', QETableType_RowsetTable);
+  require({u"Ay", u"By"});
+  link(u"Ax", u"Bx");
+  EXPECT_EQ(plan(), "Ay Ax {By Bx}");
+}
+
 TEST_F(QueryPlans, KindOfTheTableDecidesHowItIsRead) {
   struct KindCase {
     QETableTypeEnum table;
