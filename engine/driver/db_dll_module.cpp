@@ -22,8 +22,15 @@ struct Modules {
   std::map<std::u16string, std::shared_ptr<DbDllModule>, LessNoCase> byName;  // null for a failed load
 };
 
+// Whether this thread's counts are gone. What hosts keep in static variables is destroyed after them.
+thread_local bool threadEnds = false;
+
 // How often each module is in use on this thread, which takes the counts along when it ends.
-thread_local std::unordered_map<const DbDllModule*, int> threadUses;
+struct ThreadUses {
+  std::unordered_map<const DbDllModule*, int> counts;
+  ~ThreadUses() { threadEnds = true; }
+};
+thread_local ThreadUses threadUses;
 
 DbErr answer(DbErr status, std::u16string_view text, Owned<DbErrorInfo>* error) {
   if (!error) return status;
@@ -48,13 +55,13 @@ std::shared_ptr<DbDllModule> DbDllModule::load(std::u16string_view dllName, std:
 }
 
 DbDllModule::ThreadUse::ThreadUse(DbDllModule& module) : module_(module) {
-  if (threadUses[&module_]++ > 0) return;
+  if (threadEnds || threadUses.counts[&module_]++ > 0) return;
   module_.callHook(module_.exports.InitPerThread);
 }
 
 DbDllModule::ThreadUse::~ThreadUse() {
-  if (!isCurrent() || --threadUses[&module_] > 0) return;
-  threadUses.erase(&module_);
+  if (!isCurrent() || threadEnds || --threadUses.counts[&module_] > 0) return;
+  threadUses.counts.erase(&module_);
   module_.callHook(module_.exports.UninitPerThread);
 }
 

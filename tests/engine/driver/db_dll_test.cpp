@@ -299,6 +299,19 @@ TEST_F(DriverTest, InitialisesAThreadOnceForAllItsUsers) {
   EXPECT_EQ(driver->countCalls("UninitPerThread"), 0);
 }
 
+// As hosts' static variables do when the process ends.
+TEST_F(DriverTest, MayBeKeptUntilItsThreadHasAlmostEnded) {
+  const ScriptedDriver driver;
+  driver->isThreadSafe = true;
+  std::jthread([&] {
+    thread_local std::shared_ptr<DbDll> kept;
+    kept = use(driver);
+    getInfo(*kept);
+  }).join();
+  EXPECT_EQ(driver->countCalls("DbTerminate"), 1);
+  EXPECT_EQ(driver->countCalls("UninitPerThread"), 0);
+}
+
 TEST_F(DriverTest, LetsTwentyCallsInAtATime) {
   const ScriptedDriver driver;
   driver->isThreadSafe = true;
