@@ -327,9 +327,9 @@ struct CompiledCriteria::Test {
     const int order = compareTextKeys(value.key, criterion.key);
     return order < 0 ? VARCMP_LT : order > 0 ? VARCMP_GT : VARCMP_EQ;
   }
-  // Sources that keep truth as a number write 1 for it.
+  // Sources that keep truth as a number write 1 for it, and all have it behind what is false.
   HRESULT compareOthers(const VARIANT& criterion) const {
-    if ((value.content.vt == VT_BOOL) == (criterion.vt == VT_BOOL)) return compareAlike(value.content, criterion);
+    if (value.content.vt != VT_BOOL && criterion.vt != VT_BOOL) return compareAlike(value.content, criterion);
     const auto withoutTruth = [](const VARIANT& other) {
       return other.vt == VT_BOOL ? Variant(other.boolVal != VARIANT_FALSE ? 1 : 0) : Variant(other);
     };
