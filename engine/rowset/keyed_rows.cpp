@@ -286,12 +286,13 @@ bool KeyedRows::restrictTo(KeyQuestion& question) {
   return sourceTests_;
 }
 
-// Whether the source, which failed to look the key up, does so again, but finds a row that is like it.
+// Whether the source, which failed to look the key up, does so again, but finds a row that is like it. A value that is
+// there can't be one that the column can't hold.
 bool KeyedRows::isRefused(std::span<const KeyValue> key, const RowKey& wanted) {
-  KeyIndex::Places ignored;
+  KeyIndex::Places same;
   std::vector<Variant> values, similarValues;
   for (const KeyValue& part : key) values.emplace_back(*part.value);
-  index_->findSimilar(wanted, ignored, [&](StoredRows::Place row) {
+  index_->findSimilar(wanted, same, [&](StoredRows::Place row) {
     if (!similarValues.empty()) return false;
     allStored_->read(row, similarRow_);
     for (const KeyColumn& column : keyColumns_) similarValues.push_back(similarRow_[column.column]);
@@ -308,7 +309,7 @@ bool KeyedRows::isRefused(std::span<const KeyValue> key, const RowKey& wanted) {
     source_->invalidate();
     return hasRow;
   };
-  return !similarValues.empty() && findsRows(similarValues) && !findsRows(values);
+  return same.empty() && !similarValues.empty() && findsRows(similarValues) && !findsRows(values);
 }
 
 template <class Keep>

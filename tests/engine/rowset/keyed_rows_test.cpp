@@ -277,6 +277,18 @@ TEST_F(KeyedRowsTest, ValueThatTheSourceDoesNotCompareHasNoRows) {
   }
 }
 
+TEST_F(KeyedRowsTest, ValueThatFailsThoughItIsThereIsNotMissing) {
+  open(QEStringValue, {Variant(u"b?")}, {Variant(u"b"), Variant(u"b?")});
+  childData.isCaseSensitive = true;
+  childData.whileMoving = [&](RowSourceListener*) {
+    const auto criteria = childData.parent.criteria;
+    if (criteria && view(ask(criteria.get(), &IQERangeInfoNode::get_Value).bstrVal) == u"b?") throw QEException(E_FAIL);
+  };
+  attachKeyedRows({.patience = onlyFetching});
+  parent->MoveFirst();
+  EXPECT_EQ(child->MoveFirst(), E_FAIL);
+}
+
 // Which spoils the lists that it is in.
 TEST_F(ManyKeys, AreAskedForAtOnceAfterOneThatTheSourceDoesNotCompare) {
   open(u"Key ", u"key ");
