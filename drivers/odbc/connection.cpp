@@ -232,7 +232,8 @@ std::unique_ptr<DriverRowset> Connection::executeQuery(const DriverQuery& query)
   const std::u16string_view commandText = textOf(query.commandText);
   if (hasDefinition && (commandText.empty() || !takeBuiltCommand(commandText)))
     sql = writeQuery(dialect_, *query.definition, query.options);
-  if (!commandText.empty() && commandText != sql.text) sql = {std::u16string(commandText), {}};
+  // Its last line may be a comment, and PostgreSQL's driver writes more behind the command.
+  if (!commandText.empty() && commandText != sql.text) sql = {std::u16string(commandText) + u'\n', {}};
 
   const auto lock = source_->lock();  // until the rowset sees to its rows
 

@@ -72,6 +72,11 @@ TEST_F(HostRowset, HasEachOfSeveralFieldsWithTheSameName) {
     EXPECT_EQ(VariantGetInt32(value(rowset, i)), static_cast<std::int32_t>(i));
 }
 
+TEST_F(HostRowset, HasTheRowsOfACommandThatEndsInAComment) {
+  for (const char16_t* comment : {u" -- it's", u" -- it's\n", u" /* it's */"})
+    EXPECT_EQ(VariantGetInt32(value(openRowset(u"SELECT 5 AS a" + std::u16string(comment)))), 5);
+}
+
 // They must not become other dates, nor keep other rows from being read.
 TEST_F(HostRowset, HasWhatNoDateCanBeAsText) {
   const std::u16string timestamp = isMariaDb() ? u"DATETIME" : u"TIMESTAMP";
