@@ -27,6 +27,8 @@ DATE today() {
 
 Variant convertScalar(QEValueTypeEnum type, Variant value) {
   const VARTYPE target = ValueTypeToVarType(type);
+  // Sources that keep truth as a number write 1 for it.
+  if (isNumber(type) && VariantGetType(value) == VT_BOOL) value = Variant(VariantGetDouble(value) != 0 ? 1 : 0);
   if (VariantGetType(value) == VT_R4)
     value = Variant(RoundFloatToSevenDigits(static_cast<float>(VariantGetDouble(value))));
   if (target == VT_DATE) {
@@ -46,9 +48,8 @@ bool isNumberOrText(const VARIANT& value) {
          type == VT_BSTR;
 }
 
-// 1.5 isn't 2, and 70000 is greater than any number of 16 bits. Sources that keep truth as a number write 1 for it.
+// 1.5 isn't 2, and 70000 is greater than any number of 16 bits.
 Variant convertComparedScalar(QEValueTypeEnum type, Variant value) {
-  if (isNumber(type) && VariantGetType(value) == VT_BOOL) value = Variant(VariantGetDouble(value) != 0 ? 1 : 0);
   if (!isNumber(type) || !isNumberOrText(value)) return convertScalar(type, std::move(value));
   Variant number = std::move(value);
   if (VariantGetType(number) == VT_R4) number = convertScalar(QENumberValue, std::move(number));

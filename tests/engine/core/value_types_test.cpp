@@ -60,6 +60,7 @@ TEST(ValueTypes, ConvertSingleValues) {
       {QEStringValue, floatValue(0.1F), Variant(u"0.1")},
       {QECurrencyValue, Variant(2.5), ofType(VT_CY, 25000)},
       {QEBooleanValue, Variant(1), Variant(true)},
+      {QEInt32sValue, Variant(true), Variant(1)},
       {QEStringValue, Variant(12), Variant(u"12")},
       {QEMemoValue, Variant(u"x"), Variant(u"x")},
       {QEDateValue, Variant(u"2003/04/05 06:07:08.09"), Variant::fromDate(april5 + (6 * 3600 + 7 * 60 + 8.09) / 86400)},
