@@ -123,7 +123,7 @@ class DbDll : public std::enable_shared_from_this<DbDll> {
                        const DbQueryOptionsBlock* options, const std::u16string& commandText,
                        std::span<const DbBindInfo> bindings, DbHandle& rowset, DbValue** parameterOutput,
                        Owned<DbErrorInfo>* error = nullptr);
-  // Without a rowset, a query that still waits for its turn is answered DbErr_Canceled and never begins.
+  // Without a rowset, queries that still wait for their turn are answered DbErr_Canceled and never begin.
   DbErr DbCancelQuery(DbHandle connection, DbHandle rowset, Owned<DbErrorInfo>* error = nullptr);
   DbErr DbCanAttachToRowset(const VARIANT& rowsetInformation, std::uint32_t& score,
                             Owned<DbErrorInfo>* error = nullptr);

@@ -50,14 +50,13 @@ bool DriverThread::runUnlessBusy(const void* caller, const std::function<void()>
 
 bool DriverThread::withdraw(const void* caller) {
   const std::lock_guard lock(mutex_);
-  const auto found = std::ranges::find_if(
-      requests_, [=](const Request* request) { return request->caller == caller && request->mayBeWithdrawn; });
-  if (found == requests_.end()) return false;
-  Request& request = **found;
-  requests_.erase(found);
-  request.outcome = Outcome::Withdrawn;
-  request.done.set();
-  return true;
+  const std::size_t withdrawn = std::erase_if(requests_, [=](Request* request) {
+    if (request->caller != caller || !request->mayBeWithdrawn) return false;
+    request->outcome = Outcome::Withdrawn;
+    request->done.set();  // from here on the request may be gone
+    return true;
+  });
+  return withdrawn > 0 && busyFor_ != caller;
 }
 
 bool DriverThread::post(Request& request, bool unlessBusy) {

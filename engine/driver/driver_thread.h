@@ -48,7 +48,8 @@ class DriverThread {
   Outcome run(const void* caller, const std::function<void()>& function, bool mayBeWithdrawn = false);
   // False at once, too, while a call of the same caller is waiting or running.
   bool runUnlessBusy(const void* caller, const std::function<void()>& function);
-  // Whether there was a function of the caller's that waited for its turn and could be withdrawn.
+  // Takes back the caller's functions that wait for their turn and can be withdrawn. Whether there were some, and none
+  // of the caller's is running.
   bool withdraw(const void* caller);
 
   // The calling thread stands in for this one, which does nothing meanwhile. Not while it has something to do.

@@ -384,6 +384,37 @@ TEST_F(DriverTest, CancelsAQueryThatIsRunningOnTheDriversThread) {
   EXPECT_NE(threadsOf(driver, "DbCancelQuery"), thisThread);
 }
 
+TEST_F(DriverTest, CancelsTheRunningQueryAndThoseThatWaitBehindIt) {
+  const ScriptedDriver driver;
+  driver->tables = {numbers(1)};
+  const auto dbDll = use(driver);
+  const DbHandle connection = logon(*dbDll);
+  std::latch isRunning{1};
+  std::binary_semaphore isCanceled{0};
+  bool wasCanceled = false;
+  driver->onCall = [&](std::string_view entryPoint) {
+    if (entryPoint == "DbCancelQuery") isCanceled.release();
+    if (entryPoint != "DbExecuteQueryEx") return;
+    isRunning.count_down();
+    wasCanceled = isCanceled.try_acquire_for(5s);
+  };
+  const auto query = [&] {
+    DbHandle rowset = 0;
+    return dbDll->DbExecuteQuery(connection, 0, nullptr, nullptr, u"Numbers", {}, rowset, nullptr);
+  };
+  auto running = std::async(std::launch::async, query);
+  isRunning.wait();
+  std::vector<DbErr> answers(2);
+  std::vector<std::jthread> waiting;
+  for (DbErr& answer : answers) waiting.push_back(callThatWaits([&] { answer = query(); }));
+  EXPECT_EQ(dbDll->DbCancelQuery(connection, 0), DbErr_NoError);
+  waiting.clear();
+  running.wait();
+  EXPECT_TRUE(wasCanceled);
+  EXPECT_EQ(answers, std::vector(2, DbErr_Canceled));
+  EXPECT_EQ(driver->countCalls("DbExecuteQueryEx"), 1);
+}
+
 TEST_F(DriverTest, CancelsAQueryThatWaitsBehindAnother) {
   const ScriptedDriver driver;
   driver->tables = {numbers(1)};
