@@ -173,6 +173,28 @@ TEST_F(QueriedRows, NumbersAreComparedAsNumbers) {
   }
 }
 
+// SQLite knows no type of what a view computes.
+TEST_F(QueriedRows, NumbersWithoutATypeAreComparedAsNumbers) {
+  if (!isSqlite()) return;
+  makeTable(u"loose", u"v");
+  run(u"INSERT INTO loose VALUES (6), (14), (20.5), ('6'), ('x'), (NULL)");
+  require({u"loose.v"});
+  const auto is = [&](QERangeOperatorEnum test, const Variant& value) {
+    return where(condition(u"loose.v", test, value));
+  };
+  EXPECT_EQ(is(QESelectIfGreaterThan, Variant(9)), (Rows{"14", "20.5", "x"}));
+  EXPECT_EQ(is(QESelectIfLessThan, Variant(u"14.0")), (Rows{"6"}));
+  EXPECT_EQ(is(QESelectIfNotLessThan, Variant(14)), (Rows{"14", "20.5", "6", "x"}));
+  EXPECT_EQ(is(QESelectIfNotGreaterThan, Variant(6)), (Rows{"6", "6"}));
+  EXPECT_EQ(is(QESelectIfEqual, range(Variant(10), Variant(30))), (Rows{"14", "20.5"}));
+
+  makeTable(u"codes", u"v VARCHAR(10)");
+  run(u"INSERT INTO codes VALUES ('001'), ('007'), ('10'), ('8')");
+  startQuery();
+  require({u"codes.v"});
+  EXPECT_EQ(where(condition(u"codes.v", QESelectIfLessThan, Variant(u"007"))), (Rows{"001"}));
+}
+
 TEST_F(QueriedRows, NumbersOfOtherTypesMeetInLinks) {
   makeTable(u"fractions", u"x DOUBLE PRECISION");
   makeTable(u"wholes", u"n INTEGER");

@@ -42,15 +42,15 @@ std::u16string plainNumber(const DbValue& value) {
       {text.data(), std::to_chars(text.data(), text.data() + text.size(), number, std::chars_format::fixed).ptr});
 }
 
-// The number that SQLite writes so.
-std::optional<Owned<DbValue>> numberIn(const DbValue& value) {
+// The number that a text means; with `isWrittenSo` only one that SQLite writes as that text.
+std::optional<Owned<DbValue>> numberIn(const DbValue& value, bool isWrittenSo) {
   if (value.valueKind != DbValueKind_Single || value.valueType != QEStringValue) return std::nullopt;
   std::u16string_view text = static_cast<const char16_t*>(value.data);
   const std::int64_t integer = leadingInteger(text).value_or(0);
   if (toText(integer) == text) return makeValue(QEInt64sValue, &integer);
   const std::optional<double> number = parseNumber(text);
   if (text.ends_with(u".0")) text.remove_suffix(2);
-  if (!number || toText(*number) != text) return std::nullopt;
+  if (!number || (isWrittenSo && toText(*number) != text)) return std::nullopt;
   return makeValue(QENumberValue, &*number);
 }
 
@@ -84,6 +84,13 @@ std::u16string ComparisonWriter::compare(const FieldTest& test, const DbValue& v
   if (const DbDateTime* date = dateTextIn(test, value)) {
     return compareDate(test.operand, formOf(test, *date), comparison, *date);
   }
+  if (const auto number = mayHoldNumbers(test.field) ? numberIn(value, false) : std::nullopt) {
+    // For SQLite any number is less than any text.
+    const auto among = [&](std::u16string_view kind, const DbValue& end) {
+      return test.operand + std::u16string(kind) + compareWith(test, comparison, end);
+    };
+    return inParentheses(among(u" < '' AND ", **number) + u" OR " + among(u" >= '' AND ", value));
+  }
   const auto interval = intervalAround(test, value);
   if (!interval) return compareWith(test, comparison, value);
   if (test.rangeOperator == lessThan) return compareWith(test, comparison, *interval->start);
@@ -103,9 +110,8 @@ std::u16string ComparisonWriter::isAmong(const FieldTest& test, const std::vecto
       intervals.push_back(std::move(*interval));
     } else {
       plainOnes.push_back(comparable(test.field, *value));
-      // In a column without a type, 5 isn't '5' but is read so.
-      const bool mayBeNumber = dialect_.hasLooseTypes && resultTypeOf(test.field) == QEStringValue && !forDisplay_;
-      if (auto number = mayBeNumber ? numberIn(*value) : std::nullopt) plainOnes.push_back(std::move(*number));
+      if (auto number = mayHoldNumbers(test.field) ? numberIn(*value, true) : std::nullopt)
+        plainOnes.push_back(std::move(*number));
     }
   }
   const bool needsList = !plainOnes.empty() && !test.isNegated && mayBeRounded(test.field, *plainOnes[0]);
@@ -121,6 +127,11 @@ std::u16string ComparisonWriter::isAmong(const FieldTest& test, const std::vecto
   }
   for (const Interval& interval : intervals) conditions.push_back(isWithin(test, interval));
   return combinedPart(std::move(conditions), !test.isNegated);
+}
+
+// In a column without a type, such as a sum in a view, 5 isn't '5' but is read so.
+bool ComparisonWriter::mayHoldNumbers(const DbFieldInfo& field) const {
+  return dialect_.hasLooseTypes && field.valueType == QEStringValue && !forDisplay_;
 }
 
 // MariaDB looks a single number up in an index as the column would keep it, and finds 2 for 1.5. In a list of different
