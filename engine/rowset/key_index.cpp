@@ -17,6 +17,7 @@ constexpr std::size_t entriesOfPage = 128;
 }  // namespace
 
 void KeyIndex::add(const RowKey& key, StoredRows::Place place) {
+  (key.folded ? hasPlain_ : hasOthers_) = true;
   entries_.push_back({key, place, none, none});
   if (entries_.size() * sizeof(Entry) > memoryLimit_) moveToSorter();
 }
@@ -26,7 +27,6 @@ void KeyIndex::build() {
   lists_.assign(std::bit_ceil(entries_.size() + 1), none);
   for (Row row = static_cast<Row>(entries_.size()); row-- > 0;) {
     Entry& entry = entries_[row];
-    (entry.key.folded ? hasPlain_ : hasOthers_) = true;
     Row* place = &lists_[placeOfHash(entry.key.hash(), lists_.size())];
     while (*place != none && !entries_[*place].key.isSame(entry.key)) place = &entries_[*place].otherKeys;
     entry.next = std::exchange(*place, row);
@@ -48,7 +48,7 @@ void KeyIndex::visitSimilar(const RowKey& key, Visit&& visit) {
   if (file_) {
     const std::uint64_t loose = std::uint64_t{key.loose} << 32;
     if (!key.folded) return visitFile(loose, loose | std::numeric_limits<std::uint32_t>::max(), visit);
-    visitFile(loose, loose, visit);
+    if (hasOthers_) visitFile(loose, loose, visit);
     return visitFile(sortKeyOf(key), sortKeyOf(key), visit);
   }
   if (lists_.empty()) return;

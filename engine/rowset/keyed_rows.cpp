@@ -366,6 +366,7 @@ std::optional<bool> KeyedRows::hasKey(std::span<Value> key, StoredRows::Place ro
     const VARIANT& value = valueOf(key[i]);
     const Variant& other = similarRow_[column.column];
     if (keyOf(other, column).isSame(*column.keyOf(value))) continue;
+    if (!RowKey::mayEqual(value, other, column.type, column.comparesByLetter)) return false;
     if (!column.comparesByLetter || !differInCaseOnly(value, other)) return std::nullopt;
     if (!column.ignoresCase) onlyUnsure = std::exchange(isUnsure, true) ? nullptr : &column;
     else if (!*column.ignoresCase) return false;

@@ -73,6 +73,52 @@ std::uint64_t hashOf(std::u16string_view text) {
   return hash;
 }
 
+// What a key is made of, before it is shortened.
+struct Hashes {
+  std::uint64_t exact;
+  std::uint64_t loose;
+  std::optional<std::uint64_t> folded = {};  // of plain values
+};
+
+std::optional<Hashes> hashesOf(const VARIANT& value, QEValueTypeEnum type, bool byLetter) {
+  if ((value.vt == VT_BSTR) != isText(type)) return std::nullopt;
+  if (value.vt == VT_BSTR) {
+    const std::u16string_view text = view(value.bstrVal);
+    if (byLetter) {
+      const std::uint64_t letters = letterHashOf(text);
+      return Hashes{hashOf(text), letters, letters};
+    }
+    const std::uint64_t plain = plainHashOf(text);
+    return Hashes{hashOf(text), looseHashOf(text), plain ? std::optional(plain) : std::nullopt};
+  }
+  if (value.vt == VT_BOOL || value.vt == VT_DATE) {
+    if ((value.vt == VT_BOOL) != (type == QEBooleanValue) || (value.vt == VT_DATE && isNumber(type)))
+      return std::nullopt;
+    constexpr double secondsOfDay = 86'400;
+    const double number = value.vt == VT_BOOL ? value.boolVal != VARIANT_FALSE : std::round(value.date * secondsOfDay);
+    return Hashes{value.vt == VT_BOOL ? value.boolVal != VARIANT_FALSE : std::bit_cast<std::uint64_t>(value.date + 0.0),
+                  std::bit_cast<std::uint64_t>(number + 0.0)};
+  }
+  if (!isNumber(type) || VariantIsArray(value) || VariantIsInterface(value)) return std::nullopt;
+  // As it is, so that numbers that follow each other, as keys do, are found side by side.
+  if (const auto whole = wholeNumber(value, type)) {
+    const auto number = static_cast<std::uint64_t>(*whole);
+    return Hashes{number, number, number};
+  }
+  // One that is nearly whole may count as such.
+  const double rounded = RoundDoubleToFifteenDigits(VariantGetDouble(value));
+  const auto whole = wholeNumber(rounded);
+  const auto bits = std::bit_cast<std::uint64_t>(rounded);
+  std::uint64_t digits = bits;
+  if (value.vt == VT_R8) digits = std::bit_cast<std::uint64_t>(value.dblVal);
+  if (value.vt == VT_DECIMAL) {
+    const DECIMAL decimal = getDecimal(value);
+    digits = mix(mix(decimal.Lo64, decimal.Hi32), decimal.scale * 2u + (decimal.sign != 0));
+  }
+  constexpr std::uint64_t notWhole = 0x5851F42D4C957F2D;
+  return Hashes{mix(digits, notWhole ^ value.vt), whole ? static_cast<std::uint64_t>(*whole) : bits};
+}
+
 }  // namespace
 
 bool RowKey::supports(QEValueTypeEnum type) {
@@ -93,39 +139,16 @@ RowKey RowKey::of(std::span<const RowKey> parts) {
 }
 
 std::optional<RowKey> RowKey::of(const VARIANT& value, QEValueTypeEnum type, bool byLetter) {
-  if ((value.vt == VT_BSTR) != isText(type)) return std::nullopt;
-  if (value.vt == VT_BSTR) {
-    const std::u16string_view text = view(value.bstrVal);
-    if (!byLetter) return RowKey{hashOf(text), looseHashOf(text), plainHashOf(text)};
-    const std::uint32_t letters = letterHashOf(text);
-    return RowKey{hashOf(text), letters, letters};
-  }
-  if (value.vt == VT_BOOL || value.vt == VT_DATE) {
-    if ((value.vt == VT_BOOL) != (type == QEBooleanValue) || (value.vt == VT_DATE && isNumber(type)))
-      return std::nullopt;
-    constexpr double secondsOfDay = 86'400;
-    const double number = value.vt == VT_BOOL ? value.boolVal != VARIANT_FALSE : std::round(value.date * secondsOfDay);
-    return RowKey{value.vt == VT_BOOL ? value.boolVal != VARIANT_FALSE : std::bit_cast<std::uint64_t>(value.date + 0.0),
-                  fold(std::bit_cast<std::uint64_t>(number + 0.0)), 0};
-  }
-  if (!isNumber(type) || VariantIsArray(value) || VariantIsInterface(value)) return std::nullopt;
-  // As it is, so that numbers that follow each other, as keys do, are found side by side.
-  if (const auto whole = wholeNumber(value, type)) {
-    const std::uint32_t folded = fold(static_cast<std::uint64_t>(*whole));
-    return RowKey{static_cast<std::uint64_t>(*whole), folded, std::max(folded, 1u)};
-  }
-  // One that is nearly whole may count as such.
-  const double rounded = RoundDoubleToFifteenDigits(VariantGetDouble(value));
-  const auto whole = wholeNumber(rounded);
-  const auto bits = std::bit_cast<std::uint64_t>(rounded);
-  std::uint64_t digits = bits;
-  if (value.vt == VT_R8) digits = std::bit_cast<std::uint64_t>(value.dblVal);
-  if (value.vt == VT_DECIMAL) {
-    const DECIMAL decimal = getDecimal(value);
-    digits = mix(mix(decimal.Lo64, decimal.Hi32), decimal.scale * 2u + (decimal.sign != 0));
-  }
-  constexpr std::uint64_t notWhole = 0x5851F42D4C957F2D;
-  return RowKey{mix(digits, notWhole ^ value.vt), fold(whole ? static_cast<std::uint64_t>(*whole) : bits), 0};
+  const auto hashes = hashesOf(value, type, byLetter);
+  if (!hashes) return std::nullopt;
+  return RowKey{hashes->exact, fold(hashes->loose), hashes->folded ? std::max(fold(*hashes->folded), 1u) : 0};
+}
+
+bool RowKey::mayEqual(const VARIANT& value, const VARIANT& other, QEValueTypeEnum type, bool byLetter) {
+  const auto left = hashesOf(value, type, byLetter);
+  const auto right = hashesOf(other, type, byLetter);
+  if (!left || !right) return true;
+  return left->loose == right->loose && (!left->folded || !right->folded || left->folded == right->folded);
 }
 
 }  // namespace tv

@@ -30,6 +30,8 @@ struct RowKey {
   // Of a value as the source delivered it. None for one that can't be compared so. Sources that compare texts by letter
   // take fewer for equal.
   static std::optional<RowKey> of(const VARIANT& value, QEValueTypeEnum type, bool byLetter = false);
+  // Whether some source may take the values for equal. The keys of others may be alike by chance.
+  static bool mayEqual(const VARIANT& value, const VARIANT& other, QEValueTypeEnum type, bool byLetter);
 };
 
 }  // namespace tv

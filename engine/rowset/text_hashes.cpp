@@ -34,11 +34,11 @@ constexpr AsciiLetters looseLetters = withSame({u"iuyjvw", u"kq"});  // some sor
 
 class Hash {
  public:
-  void add(std::uint32_t part) { hash_ = (hash_ ^ part) * 0x01000193; }
-  std::uint32_t value() const { return hash_ ? hash_ : 1; }
+  void add(std::uint32_t part) { hash_ = (hash_ ^ part) * 0x100000001B3; }
+  std::uint64_t value() const { return hash_ ? hash_ : 1; }
 
  private:
-  std::uint32_t hash_ = 0x811C9DC5;
+  std::uint64_t hash_ = 0xCBF29CE484222325;
 };
 
 // The ASCII letters that come closest to another Latin one, which its name tells: "LATIN SMALL LETTER O WITH STROKE".
@@ -173,7 +173,7 @@ bool isSilentBehind(char16_t last, char16_t letter) {
 
 }  // namespace
 
-std::uint32_t looseHashOf(std::u16string_view text) {
+std::uint64_t looseHashOf(std::u16string_view text) {
   static OtherCharacters others;
   Hash hash;
   char16_t last = 0;
@@ -194,7 +194,7 @@ std::uint32_t looseHashOf(std::u16string_view text) {
   return hash.value();
 }
 
-std::uint32_t plainHashOf(std::u16string_view text) {
+std::uint64_t plainHashOf(std::u16string_view text) {
   Hash hash;
   char16_t last = 0;
   for (const char16_t character : text) {
@@ -207,7 +207,7 @@ std::uint32_t plainHashOf(std::u16string_view text) {
   return hash.value();
 }
 
-std::uint32_t letterHashOf(std::u16string_view text) {
+std::uint64_t letterHashOf(std::u16string_view text) {
   constexpr UChar32 largeIWithDot = 0x130, dotAbove = 0x307;  // in small letters an "i", perhaps with a dot of its own
   Hash hash;
   for (std::size_t i = 0; i < text.size();) {

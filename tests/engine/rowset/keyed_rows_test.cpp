@@ -231,6 +231,15 @@ TEST_F(ManyKeys, AreFoundAmongAllRowsWithoutTheSource) {
   }
 }
 
+TEST_F(KeyedRowsTest, NumbersWithTheSameHashAreFoundWithoutTheSource) {
+  const Variant one(1.0), large(4294967296.0);
+  open(QENumberValue, {one, large}, {large, one, large});
+  childData.isCaseSensitive = true;
+  attachKeyedRows({.patience = onlyFetching});
+  EXPECT_EQ(found(), (std::vector<Values>{{2}, {1, 3}}));
+  EXPECT_EQ(childData.walks, 1);
+}
+
 TEST_F(ManyKeys, AreFoundByLetterOnceTheSourceHasShownWhatItTakesForEqual) {
   for (const bool isCaseSensitive : {false, true}) {
     open(u"N\u00E4me ", u"N\u00E4ME ");
