@@ -94,13 +94,24 @@ void print(const ComPtr<IQEConnection>& connection, const ComPtr<IQETable>& tabl
               << namesOf(get(key, &IQEForeignKeyInfo::get_PrimaryKeyFields)) << '\n';
 }
 
+void printErrors(const ComPtr<IQESession>& session) {
+  for (const auto& error : items<IQEError>(get(session, &IQESession::get_Errors)))
+    std::cerr << get(error, &IQEError::get_ErrorMessage) << '\n';
+}
+
 void browse(const ComPtr<IQESession>& session, const std::string& file) {
   ComPtr<IQEConnection> connection;
   check(session->CreateConnection(connection.put()));
   // The engine looks for a driver that can open the file.
   check(connection->put_ConnectionString(Bstr(u"Data File=\"" + fromUtf8(file) + u"\"").get()));
   check(connection->Open(QEOpenConnection_Default));
-  for (const auto& table : items<IQETable>(get(connection, &IQEConnection::get_Tables))) print(connection, table);
+  for (const auto& table : items<IQETable>(get(connection, &IQEConnection::get_Tables))) {
+    try {
+      print(connection, table);
+    } catch (const ResultError&) {  // a view whose table is gone, perhaps
+      printErrors(session);
+    }
+  }
 }
 
 }  // namespace
@@ -119,8 +130,7 @@ int main(int count, char** arguments) {
     browse(session, arguments[1]);
   } catch (const ResultError& failure) {
     std::cerr << "It failed (0x" << std::hex << static_cast<std::uint32_t>(failure.result()) << ").\n";
-    for (const auto& error : items<IQEError>(get(session, &IQESession::get_Errors)))
-      std::cerr << get(error, &IQEError::get_ErrorMessage) << '\n';
+    printErrors(session);
     return 1;
   }
 }
