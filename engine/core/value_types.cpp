@@ -4,6 +4,7 @@
 #include <tvqe/range_value.h>
 
 #include <algorithm>
+#include <cmath>
 
 #include "core/getters.h"
 #include "core/logging.h"
@@ -16,7 +17,15 @@
 namespace tv {
 namespace {
 
+// Of a floating number 15 digits go into a decimal, but a whole one has more.
+Variant withAllDigits(Variant value) {
+  if (VariantGetType(value) == VT_R8 && std::trunc(VariantGetDouble(value)) == VariantGetDouble(value))
+    VariantChangeType(&value, &value, 0, VT_I8);
+  return value;
+}
+
 void changeType(Variant& value, VARTYPE type) {
+  if (type == VT_DECIMAL) value = withAllDigits(std::move(value));
   if (const HRESULT result = VariantChangeType(&value, &value, 0, type); FAILED(result)) throw ResultError(result);
 }
 
@@ -55,9 +64,10 @@ Variant convertComparedScalar(QEValueTypeEnum type, Variant value) {
   if (VariantGetType(number) == VT_R4) number = convertScalar(QENumberValue, std::move(number));
   if (VariantGetType(number) == VT_BSTR && FAILED(VariantChangeType(&number, &number, 0, VT_DECIMAL)))
     changeType(number, VT_R8);
+  const Variant exact = withAllDigits(number);
   Variant converted;
-  const bool isHeld = SUCCEEDED(VariantChangeType(&converted, &number, 0, ValueTypeToVarType(type))) &&
-                      (type == QENumberValue || CompareVariants(converted, number, type, true) == VARCMP_EQ);
+  const bool isHeld = SUCCEEDED(VariantChangeType(&converted, &exact, 0, ValueTypeToVarType(type))) &&
+                      (type == QENumberValue || CompareVariants(converted, exact, type, true) == VARCMP_EQ);
   return isHeld ? converted : number;
 }
 

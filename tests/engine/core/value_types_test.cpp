@@ -55,6 +55,7 @@ TEST(ValueTypes, ConvertSingleValues) {
       {QEInt32sValue, Variant(), Variant()},
       {QEInt64sValue, Variant(5), decimal(5)},
       {QEInt64uValue, ofType(VT_UI8, 5), decimal(5)},
+      {QEInt64sValue, Variant(9007199254740991.0), decimal(9007199254740991)},
       {QEDecimalValue, Variant(u"1.25"), decimal(125, 2)},
       {QENumberValue, floatValue(0.1F), Variant(0.1)},
       {QEStringValue, floatValue(0.1F), Variant(u"0.1")},

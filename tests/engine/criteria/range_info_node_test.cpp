@@ -25,6 +25,11 @@ TEST_F(RangeInfoNode, StatesAConditionWithValuesOfTheFieldsType) {
   EXPECT_EQ(VariantGetInt32(ask(created.get(), &IQERangeInfoNode::get_Value)), 1);
 }
 
+TEST_F(RangeInfoNode, KeepsAllDigitsOfWholeNumbers) {
+  const auto created = condition(field(u"Key", QEInt64sValue), QESelectIfEqual, Variant(9007199254740991.0));
+  EXPECT_EQ(VariantToString(ask(created.get(), &IQERangeInfoNode::get_Value)), u"9007199254740991");
+}
+
 TEST_F(RangeInfoNode, SaysWhichListsItCantRead) {
   const auto created = condition(id, QESelectIfEqual, Variant());
   const SAFEARRAYBOUND bounds[] = {{1, 0}, {1, 0}};
