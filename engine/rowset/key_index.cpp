@@ -44,54 +44,51 @@ void KeyIndex::listByLooseKey() {
 }
 
 template <class Visit>
-void KeyIndex::visitSimilar(const RowKey& key, Visit&& visit) {
+bool KeyIndex::visitSimilar(const RowKey& key, Visit&& visit) {
   if (file_) {
     const std::uint64_t loose = std::uint64_t{key.loose} << 32;
     if (!key.folded) return visitFile(loose, loose | std::numeric_limits<std::uint32_t>::max(), visit);
-    if (hasOthers_) visitFile(loose, loose, visit);
-    return visitFile(sortKeyOf(key), sortKeyOf(key), visit);
+    return (!hasOthers_ || visitFile(loose, loose, visit)) && visitFile(sortKeyOf(key), sortKeyOf(key), visit);
   }
-  if (lists_.empty()) return;
+  if (lists_.empty()) return true;
   const auto visitList = [&](std::uint32_t hash, bool isPlain) {
     for (Row row = lists_[placeOfHash(hash, lists_.size())]; row != none; row = entries_[row].otherKeys)
-      if ((entries_[row].key.folded != 0) == isPlain) visit(entries_[row]);
+      if ((entries_[row].key.folded != 0) == isPlain && !visit(entries_[row])) return false;
+    return true;
   };
-  if (key.folded) {
-    visitList(key.folded, true);
-    if (hasOthers_) visitList(key.loose, false);
-  } else if (hasPlain_) {
-    if (looseLists_.empty()) listByLooseKey();
-    for (Row row = looseLists_[placeOfHash(key.loose, looseLists_.size())]; row != none; row = looseLinks_[row])
-      visit(entries_[row]);
-  } else {
-    visitList(key.loose, false);
-  }
+  if (key.folded) return visitList(key.folded, true) && (!hasOthers_ || visitList(key.loose, false));
+  if (!hasPlain_) return visitList(key.loose, false);
+  if (looseLists_.empty()) listByLooseKey();
+  for (Row row = looseLists_[placeOfHash(key.loose, looseLists_.size())]; row != none; row = looseLinks_[row])
+    if (!visit(entries_[row])) return false;
+  return true;
 }
 
 template <class Accept>
-void KeyIndex::collect(const RowKey& key, Places& places, Accept&& accepts) {
-  visitSimilar(key, [&](const Entry& first) {
-    if (!accepts(first)) return;
+bool KeyIndex::collect(const RowKey& key, Places& places, Accept&& accepts) {
+  return visitSimilar(key, [&](const Entry& first) {
+    const std::optional<bool> isAccepted = first.key.isSame(key) ? true : accepts(first);
+    if (!isAccepted.value_or(false)) return isAccepted.has_value();
     places.push_back(first.place);
     for (Row row = first.next; row != none; row = entries_[row].next) places.push_back(entries_[row].place);
+    return true;
   });
+}
+
+void KeyIndex::findSame(const RowKey& key, Places& places) {
+  collect(key, places, [](const Entry&) { return false; });
 }
 
 bool KeyIndex::find(const RowKey& key, Places& places) {
-  bool isSure = true;
-  collect(key, places, [&](const Entry& other) {
-    if (other.key.isSame(key)) return true;
-    isSure = isSure && !other.key.mayEqual(key);
-    return false;
-  });
-  return isSure;
+  return collect(key, places,
+                 [&](const Entry& other) { return other.key.mayEqual(key) ? std::nullopt : std::optional(false); });
 }
 
-void KeyIndex::findSimilar(const RowKey& key, Places& places, const Accepts& accepts) {
-  collect(key, places, [&](const Entry& other) {
-    return other.key.isSame(key) || (other.key.mayEqual(key) && accepts(other.place));
-  });
+bool KeyIndex::findSimilar(const RowKey& key, Places& places, const Accepts& accepts) {
+  const bool isSure =
+      collect(key, places, [&](const Entry& other) { return other.key.mayEqual(key) ? accepts(other.place) : false; });
   std::ranges::sort(places);  // as the source gave them
+  return isSure;
 }
 
 // ---- Too many for memory ----
@@ -124,16 +121,17 @@ void KeyIndex::buildFile() {
 }
 
 template <class Visit>
-void KeyIndex::visitFile(std::uint64_t firstKey, std::uint64_t lastKey, Visit&& visit) {
+bool KeyIndex::visitFile(std::uint64_t firstKey, std::uint64_t lastKey, Visit&& visit) {
   // The page before the first one that starts with the key may end with it.
   std::size_t page = static_cast<std::size_t>(std::ranges::lower_bound(pages_, firstKey) - pages_.begin());
   page -= page > 0;
   for (std::uint64_t place = page * entriesOfPage * sizeof(Entry); place < file_->size(); place += sizeof(Entry)) {
     Entry entry;
     std::memcpy(&entry, file_->read(place, sizeof entry).data(), sizeof entry);
-    if (sortKeyOf(entry.key) > lastKey) return;
-    if (sortKeyOf(entry.key) >= firstKey) visit(entry);
+    if (sortKeyOf(entry.key) > lastKey) return true;
+    if (sortKeyOf(entry.key) >= firstKey && !visit(entry)) return false;
   }
+  return true;
 }
 
 }  // namespace tv

@@ -3,6 +3,7 @@
 #include <functional>
 #include <limits>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "rowset/hash_lists.h"
@@ -23,11 +24,14 @@ class KeyIndex {
   void add(const RowKey& key, StoredRows::Place place);
   // All rows have been added.
   void build();
-  // Appends those with the same key. False when some source may take other keys of the index for equal.
+  // Appends those with the same key.
+  void findSame(const RowKey& key, Places& places);
+  // The same. False when some source may take other keys of the index for equal, with which the search ends.
   bool find(const RowKey& key, Places& places);
   // Appends the rows with this key, and with those that are accepted among the ones that some source takes for equal.
-  using Accepts = std::function<bool(StoredRows::Place firstRow)>;
-  void findSimilar(const RowKey& key, Places& places, const Accepts& accepts);
+  // False when it isn't known of one whether it is, with which the search ends.
+  using Accepts = std::function<std::optional<bool>(StoredRows::Place firstRow)>;
+  bool findSimilar(const RowKey& key, Places& places, const Accepts& accepts);
 
  private:
   using Row = std::uint32_t;
@@ -45,15 +49,15 @@ class KeyIndex {
   void buildFile();
   void listByLooseKey();
   // Call `visit` with the first row of each key, or with each row in the file, that may be equal to the key, and with
-  // some others.
+  // some others, until it returns false. Whether it never did.
   template <class Visit>
-  void visitSimilar(const RowKey& key, Visit&& visit);
+  bool visitSimilar(const RowKey& key, Visit&& visit);
   template <class Visit>
-  void visitFile(std::uint64_t firstKey, std::uint64_t lastKey, Visit&& visit);
-  // Calls `accepts` with the first row of each key that may be this one, and appends the rows of those for which it
-  // returns true.
+  bool visitFile(std::uint64_t firstKey, std::uint64_t lastKey, Visit&& visit);
+  // Appends the rows with this key, and with others that may be equal, for whose first row `accepts` returns true.
+  // False when it returned nothing, with which the search ends.
   template <class Accept>
-  void collect(const RowKey& key, Places& places, Accept&& accepts);
+  bool collect(const RowKey& key, Places& places, Accept&& accepts);
 
   const std::size_t memoryLimit_;
   std::vector<Entry> entries_;

@@ -24,6 +24,14 @@ Variant listOf(std::vector<Variant> values) {
   return Variant(std::move(list), areTexts ? VT_BSTR : VT_VARIANT);
 }
 
+ComPtr<IQERangeInfoNode> isAmong(const SessionLink& session, const KeyColumn& column, std::vector<Variant> values) {
+  const auto node = make<CQERangeInfoNode>(session);
+  ThrowIfFailed(node->put_Field(column.field.get()));
+  ThrowIfFailed(node->put_Operator(QESelectIfEqual));
+  ThrowIfFailed(node->put_Value(listOf(std::move(values))));
+  return node;
+}
+
 }  // namespace
 
 void KeyQuestion::Values::add(Variant value, const RowKey& key) {
@@ -53,10 +61,15 @@ bool KeyQuestion::add(std::span<Variant> values, std::span<const RowKey> parts) 
       return !other.isSame(part) && other.loose == part.loose;
     };
     const Values& known = values_[i];
-    if (keepsApart_ ? known.byLooseKey.find(part.loose, isOther) : known.findSimilar(part, isOther)) return false;
+    if (beside_ == Beside::Anything) break;
+    if (beside_ == Beside::Unlike ? known.byLooseKey.find(part.loose, isOther) : known.findSimilar(part, isOther)) {
+      ++leftOut_;
+      return false;
+    }
   }
   const RowKey key = RowKey::of(parts);
-  if (parts.size() == 1 ? isThere[0] : numbers_.contains(key.exact)) return false;
+  const bool hasNumbers = parts.size() > 1 || beside_ == Beside::Anything;
+  if (hasNumbers ? numbers_.contains(key.exact) : isThere[0]) return false;
 
   for (std::size_t i = 0; i < parts.size(); ++i) {
     if (VariantGetType(values[i]) == ValueTypeToVarType(columns_[i].type)) continue;
@@ -68,7 +81,7 @@ bool KeyQuestion::add(std::span<Variant> values, std::span<const RowKey> parts) 
     if (isThere[i]) continue;
     values_[i].add(std::move(values[i]), parts[i]);
   }
-  if (parts.size() > 1) numbers_.emplace(key.exact, keys_.size());
+  if (hasNumbers) numbers_.emplace(key.exact, keys_.size());
   keys_.push_back(key);
   return true;
 }
@@ -76,14 +89,17 @@ bool KeyQuestion::add(std::span<Variant> values, std::span<const RowKey> parts) 
 ComPtr<IQERangeInfoNode> KeyQuestion::criteria(const SessionLink& session) {
   ComPtr<IQERangeInfoNode> criteria;
   for (std::size_t i = 0; i < columns_.size(); ++i) {
-    const auto node = make<CQERangeInfoNode>(session);
-    ThrowIfFailed(node->put_Field(columns_[i].field.get()));
-    ThrowIfFailed(node->put_Operator(QESelectIfEqual));
-    ThrowIfFailed(node->put_Value(listOf(std::move(values_[i].values))));
+    const auto node = isAmong(session, columns_[i], std::move(values_[i].values));
     if (criteria) ThrowIfFailed(criteria->AppendANDedCriteria(node.get()));
     else criteria = node;
   }
   return criteria;
+}
+
+ComPtr<IQERangeInfoNode> KeyQuestion::criteria(const SessionLink& session, std::span<const std::size_t> numbers) const {
+  std::vector<Variant> values;
+  for (const std::size_t number : numbers) values.push_back(values_[0].values[number]);
+  return isAmong(session, columns_[0], std::move(values));
 }
 
 std::size_t KeyQuestion::ownerOf(std::span<const RowKey> partsOfRow) const {

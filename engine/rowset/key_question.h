@@ -26,21 +26,29 @@ struct KeyColumn {
   std::optional<RowKey> keyOf(const VARIANT& value) const { return RowKey::of(value, type, comparesByLetter); }
 };
 
-// Keys that a source is asked for at once. In none of their columns could it take one of their values for another, so
-// that the rows that it gives tell whose they are.
+// Keys that a source is asked for at once.
 class KeyQuestion {
  public:
-  // A row may still come into question for several keys. Not where these are kept apart from all that are like them.
-  KeyQuestion(std::span<const KeyColumn> columns, bool keepsApart)
-      : keepsApart_(keepsApart), columns_(columns), values_(columns.size()) {}
+  // What may be beside a key. Unless this is anything, the source could take none of their values in a column for
+  // another, so that the rows that it gives tell whose they are.
+  enum class Beside {
+    Anything,   // where there is one column
+    Different,  // a row may still come into question for several keys
+    Unlike,
+  };
+  KeyQuestion(std::span<const KeyColumn> columns, Beside beside)
+      : beside_(beside), columns_(columns), values_(columns.size()) {}
 
   // Takes the values, of which the parts tell. False for a key that is there, or can't be beside those that are.
   bool add(std::span<Variant> values, std::span<const RowKey> parts);
   const std::vector<RowKey>& keys() const { return keys_; }
+  std::size_t leftOut() const { return leftOut_; }  // as they are like others
 
   // For the rows with these keys. With several columns they let rows pass that have the parts of different keys. To be
   // called once, for they take the values.
   ComPtr<IQERangeInfoNode> criteria(const SessionLink& session);
+  // For the rows with some of them, by their numbers, where there is one column.
+  ComPtr<IQERangeInfoNode> criteria(const SessionLink& session, std::span<const std::size_t> numbers) const;
 
   // The number of the key that a row has, if it is equal to one for the source.
   std::size_t ownerOf(std::span<const RowKey> partsOfRow) const;
@@ -62,11 +70,12 @@ class KeyQuestion {
     bool findSimilar(const RowKey& key, Visit&& visit) const;
   };
 
-  const bool keepsApart_;
+  const Beside beside_;
   const std::span<const KeyColumn> columns_;
   std::vector<Values> values_;  // of each column
   std::vector<RowKey> keys_;
-  std::unordered_map<std::uint64_t, std::size_t> numbers_;  // of the keys, where they have several parts
+  std::size_t leftOut_ = 0;
+  std::unordered_map<std::uint64_t, std::size_t> numbers_;  // of the keys, unless those of their only parts tell
 };
 
 }  // namespace tv

@@ -21,6 +21,7 @@ constexpr std::size_t manyKeys = 256;  // for one command, unless their number h
 constexpr std::size_t mostKeys = 8192;
 constexpr std::size_t mostText = 8 << 20;              // in the keys of one command
 constexpr std::size_t mostUnsureKeys = 32 * mostKeys;  // where rows are known, but not which keys they equal
+constexpr std::size_t manyAlike = 8;                   // for each that can be asked for
 constexpr int enoughDifferentCases = 8;                // to know that a column doesn't ignore the letter case
 constexpr std::size_t keysForCases = 2 * enoughDifferentCases;
 
@@ -241,15 +242,21 @@ void KeyedRows::addNextKeys(KeyQuestion& question) {
 // Adds what the source says of the key, and perhaps of the next ones, to the answers. False when it can't be asked so.
 bool KeyedRows::askSource(std::span<const KeyValue> key, const RowKey& wanted, Way way) {
   if (answers_.size() > limits_.bytes / 4) forgetAnswers();
-  KeyQuestion question(keyColumns_, way == Way::Apart);
+  using Beside = KeyQuestion::Beside;
+  KeyQuestion question(keyColumns_, way == Way::ByHalves ? Beside::Anything
+                                    : way == Way::Apart  ? Beside::Unlike
+                                                         : Beside::Different);
   const auto start = Clock::now();
   try {
     std::vector<Variant> values;
     for (const KeyValue& part : key) values.emplace_back(*part.value);
     if (!addKey(question, values)) return false;
     if (way != Way::Alone && keysAtOnce_ > 1 && next_.rows) addNextKeys(question);
-    if (!restrictTo(question)) return canFetch_;
-    keepAnswers(question);
+    // With several columns, the parts of other keys would let rows pass.
+    const bool hasManyAlike = question.leftOut() > manyAlike * question.keys().size();
+    if (way == Way::Together && isComplete_ && keyColumns_.size() == 1 && hasManyAlike)
+      return askSource(key, wanted, Way::ByHalves);
+    if (way == Way::ByHalves ? !askByHalves(question) : !askAtOnce(question)) return canFetch_;
     source_->invalidate();
   } catch (...) {
     source_->invalidate();
@@ -271,7 +278,7 @@ bool KeyedRows::askSource(std::span<const KeyValue> key, const RowKey& wanted, W
   if (isComplete_) keysAtOnce_ = mostKeysAtOnce_;
   else if (way == Way::Together && isCheap) keysAtOnce_ = std::min(4 * keysAtOnce_, mostKeysAtOnce_);
   if (answers_.find(wanted)) return true;
-  return way != Way::Alone && askSource(key, wanted, way == Way::Together ? Way::Apart : Way::Alone);
+  return way != Way::Alone && askSource(key, wanted, way == Way::Apart ? Way::Alone : Way::Apart);
 }
 
 bool KeyedRows::addKey(KeyQuestion& question, std::span<Variant> values) const {
@@ -280,9 +287,9 @@ bool KeyedRows::addKey(KeyQuestion& question, std::span<Variant> values) const {
   return question.add(values, parts);
 }
 
-bool KeyedRows::restrictTo(KeyQuestion& question) {
+bool KeyedRows::restrictTo(ComPtr<IQERangeInfoNode> criteria) {
   source_->invalidate();
-  sourceTests_ = source_->restrictTo({.hasParent = true, .criteria = question.criteria(session_)});
+  sourceTests_ = source_->restrictTo({.hasParent = true, .criteria = std::move(criteria)});
   return sourceTests_;
 }
 
@@ -299,10 +306,11 @@ bool KeyedRows::isRefused(std::span<const KeyValue> key, const RowKey& wanted) {
     return false;
   });
   const auto findsRows = [&](std::span<Variant> asked) {
-    KeyQuestion question(keyColumns_, true);
+    KeyQuestion question(keyColumns_, KeyQuestion::Beside::Unlike);
     bool hasRow = false;
     try {
-      if (addKey(question, asked) && restrictTo(question)) readAnswer([&](const auto&) { hasRow = true; });
+      if (addKey(question, asked) && restrictTo(question.criteria(session_)))
+        readAnswer([&](const auto&) { hasRow = true; });
     } catch (...) {
       hasRow = false;
     }
@@ -327,7 +335,9 @@ void KeyedRows::readAnswer(Keep&& keep) {
 }
 
 // The source gives the rows with these keys. A key is left without an answer when it isn't clear whose a row is.
-void KeyedRows::keepAnswers(const KeyQuestion& question) {
+// False when the source doesn't test keys.
+bool KeyedRows::askAtOnce(KeyQuestion& question) {
+  if (!restrictTo(question.criteria(session_))) return false;
   const std::vector<RowKey>& keys = question.keys();
   std::vector<KeyIndex::Places> found(keys.size());
   std::unordered_set<std::uint64_t> knownKeys;
@@ -341,7 +351,7 @@ void KeyedRows::keepAnswers(const KeyQuestion& question) {
     const std::size_t owner = keys.size() == 1 ? 0 : question.ownerOf(parts);
     if (owner == KeyQuestion::several) unsureKeys.emplace(key.loose, key);
     if (owner >= keys.size()) return;
-    if (isComplete_) index_->find(key, found[owner]);
+    if (isComplete_) index_->findSame(key, found[owner]);
     else found[owner].push_back(answerRows_->append(row));
   });
   for (std::size_t i = 0; i < keys.size(); ++i) {
@@ -350,6 +360,74 @@ void KeyedRows::keepAnswers(const KeyQuestion& question) {
     if (isComplete_) std::ranges::sort(found[i]);  // as the source gave them
     answers_.add(keys[i], found[i]);
   }
+  return true;
+}
+
+// Asks for all of the keys, then for each half of those that are alike if rows came for them, and so on, until it is
+// clear whose the rows are. Halves that have no row in common are asked for together. False when the source doesn't
+// test keys.
+bool KeyedRows::askByHalves(const KeyQuestion& question) {
+  struct Part {
+    std::span<std::size_t> keys;  // their numbers
+    std::vector<RowKey> rows;     // that may have them; at first one that stands for all
+  };
+  const std::vector<RowKey>& keys = question.keys();
+  const auto looseKeyOf = [&](std::size_t number) { return keys[number].loose; };
+  std::vector<std::size_t> numbers(keys.size());
+  std::iota(numbers.begin(), numbers.end(), 0);
+  std::ranges::stable_sort(numbers, {}, looseKeyOf);
+  std::vector<Part> parts;
+  for (std::span rest(numbers); !rest.empty(); rest = rest.subspan(parts.back().keys.size())) {
+    const std::uint32_t loose = looseKeyOf(rest[0]);
+    const auto end = std::ranges::upper_bound(rest, loose, {}, looseKeyOf);
+    parts.push_back({{rest.begin(), end}, {{.exact = loose}}});
+  }
+
+  std::vector<RowKey> key;
+  KeyIndex::Places places;
+  for (bool isFirst = true; !parts.empty(); isFirst = false) {
+    std::size_t size = answers_.size();
+    for (const Part& part : parts) size += part.rows.size() * sizeof(RowKey);
+    if (size > limits_.bytes / 2) {  // many of the keys are equal, and have many rows
+      mostKeysAtOnce_ = std::max<std::size_t>(keys.size() / 4, 1);
+      break;
+    }
+    std::vector<Part> asked, others;
+    std::vector<std::size_t> askedKeys;
+    std::unordered_map<std::uint64_t, std::size_t> owners;  // of the rows, among the parts that are asked for
+    for (Part& part : parts) {
+      if (std::ranges::any_of(part.rows, [&](const RowKey& row) { return owners.contains(row.exact); })) {
+        others.push_back(std::move(part));
+        continue;
+      }
+      for (const RowKey& row : part.rows) owners.emplace(row.exact, asked.size());
+      askedKeys.insert(askedKeys.end(), part.keys.begin(), part.keys.end());
+      asked.push_back({part.keys, {}});
+    }
+    if (!restrictTo(question.criteria(session_, askedKeys))) return false;
+    std::unordered_set<std::uint64_t> knownRows;
+    readAnswer([&](std::span<const Variant> row) {
+      if (!readKey(row, key) || !knownRows.insert(key[0].exact).second) return;
+      const auto owner = owners.find(isFirst ? key[0].loose : key[0].exact);
+      if (owner == owners.end()) throw QEException(E_UNEXPECTED);  // the source takes more for equal than is known here
+      asked[owner->second].rows.push_back(key[0]);
+    });
+
+    parts = std::move(others);
+    for (Part& part : asked) {
+      if (part.keys.size() > 1 && !part.rows.empty()) {
+        const std::size_t half = part.keys.size() / 2;
+        parts.push_back({part.keys.first(half), part.rows});
+        parts.push_back({part.keys.subspan(half), std::move(part.rows)});
+        continue;
+      }
+      places.clear();
+      for (const RowKey& row : part.rows) index_->findSame(row, places);
+      std::ranges::sort(places);  // as the source gave them
+      for (const std::size_t number : part.keys) answers_.add(keys[number], places);
+    }
+  }
+  return true;
 }
 
 // ---- Looking up ----
@@ -381,20 +459,16 @@ bool KeyedRows::findAmongAll(std::span<Value> key, const RowKey& wanted, KeyInde
   places.clear();
   if (index_->find(wanted, places)) return true;
   places.clear();
-  bool isSure = true;
-  index_->findSimilar(wanted, places, [&](StoredRows::Place row) {
-    const auto isFound = isSure ? hasKey(key, row) : std::nullopt;
-    isSure = isFound.has_value();
-    return isFound.value_or(false);
-  });
-  return isSure;
+  return index_->findSimilar(wanted, places, [&](StoredRows::Place row) { return hasKey(key, row); });
 }
 
 // From the rows that the source gave for a key, and from others that are like it.
 void KeyedRows::learnFrom(std::span<const KeyValue> key, const RowKey& wanted, const KeyIndex::Places& rows) {
   KeyIndex::Places ignored;
-  index_->findSimilar(wanted, ignored, [&](StoredRows::Place row) {
+  std::size_t seen = 0;
+  index_->findSimilar(wanted, ignored, [&](StoredRows::Place row) -> std::optional<bool> {
     KeyColumn* unsureCase = nullptr;
+    if (++seen > keysForCases) return std::nullopt;
     if (hasKey(key, row, &unsureCase) || !unsureCase) return false;
     if (std::ranges::binary_search(rows, row)) unsureCase->ignoresCase = true;
     // A row that the source doesn't give may have been changed meanwhile.

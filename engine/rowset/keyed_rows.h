@@ -57,8 +57,9 @@ class KeyedRows final : public RowSource {
  private:
   using Clock = std::chrono::steady_clock;
   using Seconds = std::chrono::duration<double>;
-  // Keys are asked for together, then apart from all that are like them, at last alone.
-  enum class Way { Together, Apart, Alone };
+  // Keys are asked for together, or by halves where most are alike, then apart from all that are like them, at last
+  // alone.
+  enum class Way { Together, ByHalves, Apart, Alone };
 
   bool knowsColumns(std::span<const KeyValue> key);
   bool readKey(std::span<const Variant> row, std::vector<RowKey>& parts) const;
@@ -76,9 +77,10 @@ class KeyedRows final : public RowSource {
   void addNextKeys(KeyQuestion& question);
   bool askSource(std::span<const KeyValue> key, const RowKey& wanted, Way way);
   bool addKey(KeyQuestion& question, std::span<Variant> values) const;
-  bool restrictTo(KeyQuestion& question);
+  bool restrictTo(ComPtr<IQERangeInfoNode> criteria);
   bool isRefused(std::span<const KeyValue> key, const RowKey& wanted);
-  void keepAnswers(const KeyQuestion& question);
+  bool askAtOnce(KeyQuestion& question);
+  bool askByHalves(const KeyQuestion& question);
   template <class Keep>
   void readAnswer(Keep&& keep);
 

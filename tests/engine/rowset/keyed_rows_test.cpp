@@ -155,13 +155,14 @@ TEST_F(KeyedRowsTest, RowBelongsToTheKeyThatHasAllItsParts) {
 TEST_F(KeyedRowsTest, FindsTheRowsOfRandomKeysAsItsSourceDoes) {
   std::mt19937 random{3};
   const auto number = [&](int last) { return std::uniform_int_distribution(0, last)(random); };
-  const auto text = [&] {
-    const std::u16string_view letters = u"aAbB\u00E4\u00C4eE";
-    std::u16string text;
-    for (int i = number(3); i > 0; --i) text += letters[static_cast<std::size_t>(number(7))];
-    return number(20) == 0 ? Variant() : Variant(text);
-  };
-  for (int run = 0; run < 60; ++run) {
+  for (int run = 0; run < 80; ++run) {
+    const bool areAlike = number(3) == 0;
+    const auto text = [&] {
+      const std::u16string_view letters = areAlike ? u"aA------" : u"aAbB\u00E4\u00C4eE";
+      std::u16string text;
+      for (int i = number(areAlike ? 7 : 3); i > 0; --i) text += letters[static_cast<std::size_t>(number(7))];
+      return number(20) == 0 ? Variant() : Variant(text);
+    };
     const int columns = 1 + number(1);
     const auto rows = [&] {
       MemoryRows::Data data = keys(QEStringValue, {});
@@ -263,6 +264,22 @@ TEST_F(ManyKeys, AreAskedForAtOnceWhenAllRowsAreKnown) {
   attachKeyedRows({.patience = onlyFetching});
   EXPECT_EQ(found(), expected);
   EXPECT_LE(childData.walks, 20);
+}
+
+TEST_F(ManyKeys, AreAskedForByHalvesWhereOnlyPunctuationTellsThemApart) {
+  open(u"a", u"A");
+  const auto signsFor = [](char16_t letter, std::size_t number) {
+    std::u16string text(1, letter);
+    for (; number > 0; number /= 2) text += number % 2 == 0 ? u'-' : u'.';
+    return Variant(text);
+  };
+  for (std::size_t i = 0; i < count; ++i) {
+    parentData.rows[i][1] = signsFor(u'a', i);
+    childData.rows[i][1] = signsFor(u'A', count - 1 - i);
+  }
+  attachKeyedRows({.patience = onlyFetching});
+  EXPECT_EQ(found(), expected);
+  EXPECT_LE(childData.walks, 30);
 }
 
 // As some do with texts that their column can't hold.
