@@ -7,6 +7,7 @@
 #include "rowset/cqe_rowset_column.h"
 #include "rowset/cqe_rowset_columns.h"
 #include "rowset/cqe_rowsets.h"
+#include "rowset/field_value.h"
 #include "session/tables/cqe_parameter_values.h"
 #include "session/tables/cqe_table.h"
 
@@ -300,9 +301,10 @@ HRESULT CQERowset::BuildTableForRowset(IQETable** table) {
     if (!table_) {
       std::vector<FieldDescription> fields;
       const auto columns = this->columns();
-      for (std::size_t i = 0; i < columns->size(); ++i)
-        if (const auto field = ask(columns->item(i), &IQERowsetColumn::get_Field))
-          fields.push_back(describe(field.get()));
+      for (std::size_t i = 0; i < columns->size(); ++i) {
+        const auto field = ask(columns->item(i), &IQERowsetColumn::get_Field);
+        if (field) fields.emplace_back(describe(field.get())).type = typeOfValues(*field.get());
+      }
       if (!table_) makeTable(fields);
     }
     return ComPtr<IQETable>(table_);

@@ -604,6 +604,24 @@ TEST_F(QueriedRows, OfARowsetsTableAreTheSameEachTime) {
   }
 }
 
+TEST_F(QueriedRows, OfARowsetsTableHaveTheFractionsOfAverages) {
+  makeTable(u"marks", u"mark SMALLINT");
+  run(u"INSERT INTO marks VALUES (1), (2)");
+  ComPtr<IQESummaryField> average;
+  session->CreateSummaryField(average.put());
+  average->put_SummarizedField(field(u"marks.mark").get());
+  average->put_SummaryOperation(QESummaryOp_Average);
+  ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(average.get());
+  ComPtr<IQERowset> rowset;
+  ASSERT_EQ(query->OpenRowset(QEOpenRowset_Default, rowset.put()), S_OK);
+
+  const auto table = ask(rowset.get(), &IQERowset::BuildTableForRowset);
+  startQuery();
+  for (const auto& field : itemsOf<IQEField>(ask(table.get(), &IQETable::get_Fields).get()))
+    ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(field.get());
+  EXPECT_EQ(rowsOfQuery(), Rows{"1.5"});
+}
+
 TEST_F(QueriedRows, OfACommandMindTheLetterCaseWhenAsked) {
   makeTable(u"letters", u"x VARCHAR(10)");
   run(u"INSERT INTO letters VALUES ('b'), ('B')");
