@@ -86,6 +86,7 @@ std::u16string ArrangedRows::sortKeyOf(std::span<const Variant> row) const {
 // From the current row on, which is the first one.
 void ArrangedRows::sortAll() {
   auto sorted = std::make_unique<RowSorter>();
+  if (arrangement_.maximumRows > 0) sorted->keepFirst(arrangement_.maximumRows);
   RowSorter doubles;
   std::vector<Variant> row(columns_.size() + 1);  // with its number
   const std::span<const Variant> values = std::span(row).first(columns_.size());

@@ -12,6 +12,7 @@ constexpr std::size_t runBuffer = std::size_t{1} << 20;
 }  // namespace
 
 void RowSorter::add(std::u16string_view key, std::span<const Variant> row) {
+  if (end_ && key >= *end_) return;
   columnCount_ = row.size();
   if (!rows_) rows_ = std::make_unique<StoredRows>(2 * memoryLimit_);  // these never reach it
   entries_.push_back({keys_.size(), key.size(), rows_->append(row)});
@@ -25,6 +26,10 @@ void RowSorter::sort() {
 
 void RowSorter::writeRun() {
   sort();
+  if (entries_.size() >= wantedRows_) {
+    entries_.resize(wantedRows_);
+    end_ = keyOf(entries_.back());
+  }
   Run run{std::make_unique<StoredRows>(runBuffer)};
   std::vector<Variant> row(1 + columnCount_);
   for (const Entry& entry : entries_) {

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <limits>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -14,6 +16,8 @@ class RowSorter {
  public:
   explicit RowSorter(std::size_t memoryLimit = std::size_t{64} << 20) : memoryLimit_(memoryLimit) {}
 
+  // Before rows are added: no more than so many of them are wanted, the first ones.
+  void keepFirst(std::size_t count) { wantedRows_ = count; }
   void add(std::u16string_view key, std::span<const Variant> row);
   // From the first call on nothing can be added. False behind the last row.
   bool next(std::u16string& key, std::vector<Variant>& row);
@@ -43,6 +47,8 @@ class RowSorter {
   Run* firstRun();
 
   const std::size_t memoryLimit_;
+  std::size_t wantedRows_ = std::numeric_limits<std::size_t>::max();
+  std::optional<std::u16string> end_;  // the key from which on no row is wanted
   std::size_t columnCount_ = 0;
   std::unique_ptr<StoredRows> rows_;
   std::u16string keys_;

@@ -38,6 +38,25 @@ TEST(RowSorter, KeepsTheOrderOfEqualsAndAllValues) {
   }
 }
 
+TEST(RowSorter, KeepsTheFirstRows) {
+  constexpr int count = 20'000, wanted = 500;  // the last one has equals before and behind it
+  RowSorter sorter(5'000);
+  sorter.keepFirst(wanted);
+  std::vector<std::pair<std::u16string, int>> expected;
+  for (int i = 0; i < count; ++i) {
+    const std::u16string key = toText(std::int64_t{i * 7919 % 30});
+    sorter.add(key, std::array{Variant(i)});
+    expected.emplace_back(key, i);
+  }
+  std::ranges::sort(expected);
+  std::u16string key;
+  std::vector<Variant> row;
+  for (int i = 0; i < wanted; ++i) {
+    ASSERT_TRUE(sorter.next(key, row));
+    ASSERT_EQ(std::pair(key, VariantGetInt32(row[0])), expected[static_cast<std::size_t>(i)]);
+  }
+}
+
 TEST(SortKeys, OrderValuesAsTheEngineComparesThem) {
   DECIMAL large{}, larger{};
   large.Lo64 = (std::uint64_t{1} << 62) + 1;
