@@ -373,6 +373,25 @@ TEST_F(QueriedRows, AreOnlySummarizedByOneSource) {
   EXPECT_TRUE(sumOver(u"2:buyers.id").at(0).starts_with("failed: Grouping/summaries"));
 }
 
+TEST_F(QueriedRows, SummariesAreChosenByWhetherTheyHaveADeviation) {
+  if (isSqlite()) GTEST_SKIP() << "has no deviations";
+  makeTable(u"marks", u"mark INTEGER");
+  run(u"INSERT INTO marks VALUES (1), (2)");
+  const auto summary = [&](QESummaryOpTypeEnum operation) {
+    ComPtr<IQESummaryField> summary;
+    session->CreateSummaryField(summary.put());
+    summary->put_SummarizedField(field(u"marks.mark").get());
+    summary->put_SummaryOperation(operation);
+    return summary;
+  };
+  ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(summary(QESummaryOp_Count).get());
+  const auto deviation = summary(QESummaryOp_PopStandardDev);
+  query->put_GroupRangeInfo(condition(deviation, QESelectIfNotIsNull).get());
+  EXPECT_EQ(rowsOfQuery(), Rows{"2"});
+  query->put_GroupRangeInfo(condition(deviation, QESelectIfIsNull).get());
+  EXPECT_EQ(rowsOfQuery(), Rows{});
+}
+
 // A source that groups, sorts and joins tests them itself; those of a procedure or a command are the engine's to test.
 TEST_F(QueriedRows, ConditionsThatStateNothingLeaveNothingOut) {
   makeTable(u"stated", u"x INTEGER");

@@ -111,6 +111,8 @@ std::u16string ExpressionWriter::field(const DbFieldInfo& field) {
 }
 
 std::u16string ExpressionWriter::operand(const DbFieldInfo& field) {
+  // MariaDB doesn't see whether a deviation or variance is null that stands by itself.
+  if (field.summaryOperation >= firstStatistic) return inParentheses(this->field(field) + u" + 0");
   return field.fieldKind == DbFieldKind_Expression && !field.summaryOperation ? inParentheses(this->field(field))
                                                                               : this->field(field);
 }
