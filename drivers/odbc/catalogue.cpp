@@ -48,7 +48,8 @@ bool isOf(const TableName& wanted, const TableName& found) {
   const auto matches = [](const std::u16string& name, const std::u16string& other) {
     return name.empty() || equalNoCase(name, other);
   };
-  return matches(wanted.catalog, found.catalog) && matches(wanted.schema, found.schema) &&
+  // PostgreSQL's driver doesn't tell the catalogue of procedures: there is only one.
+  return (found.catalog.empty() || matches(wanted.catalog, found.catalog)) && matches(wanted.schema, found.schema) &&
          matches(wanted.name, found.name);
 }
 
@@ -145,7 +146,8 @@ std::vector<Owned<DbTableInfo>> Catalogue::tables(const DbFetchTableOptions* opt
   wanted.pattern = patternOf(wanted.name);
   if (options) {
     wanted.pattern.name = textOf(options->tableNamePattern);
-    if (wanted.name.schema.empty()) wanted.pattern.schema = textOf(options->ownerNamePattern);
+    const std::u16string_view owners = textOf(options->ownerNamePattern);
+    if (levels_.hasSchemas && !owners.empty()) wanted.pattern.schema = owners;
     wanted.maximum = options->maximumTables;
     for (std::size_t i = 0; i < std::size(options->includeType); ++i) {
       wanted.includesType[i + 1] = options->includeType[i] == 1;

@@ -36,11 +36,38 @@ TEST_F(HostExplorer, ReachesEveryTableOnce) {
 
   ComPtr<IQETable> table;
   ComPtr<IQEExplorerNode> node;
-  ASSERT_EQ(
-      ask(hostConnection_.get(), &IQEConnection::get_Tables)->get_Item(Variant(u"explored 100%"), table.put()),
-      S_OK);
+  ASSERT_EQ(ask(hostConnection_.get(), &IQEConnection::get_Tables)->get_Item(Variant(u"explored 100%"), table.put()),
+            S_OK);
   ASSERT_EQ(explorer->FindNode(Variant(table.get()), node.put()), S_OK);
   EXPECT_EQ(ask(node.get(), &IQEExplorerNode::get_table), table);
+}
+
+// Where the source has any.
+TEST_F(HostExplorer, ReachesProcedures) {
+  if (isSqlite()) return;
+  run(std::u16string(u"CREATE PROCEDURE explored(n INTEGER) ") +
+      (isPostgres() ? u"LANGUAGE sql AS ''" : u"SET @n = n"));
+  const auto explorer = ask(session_.get(), &IQESession::get_DatabaseExplorer);
+  ComPtr<IQETable> procedure;
+  ComPtr<IQEExplorerNode> node;
+  EXPECT_EQ(ask(hostConnection_.get(), &IQEConnection::get_Tables)->get_Item(Variant(u"explored"), procedure.put()),
+            S_OK);
+  EXPECT_EQ(explorer->FindNode(Variant(procedure.get()), node.put()), S_OK);
+  run(u"DROP PROCEDURE explored");
+}
+
+// Sources without owners list all of their tables.
+TEST_F(HostExplorer, ListsTablesByOwner) {
+  makeTable(u"owned", u"id INTEGER");
+  const auto explorer = ask(session_.get(), &IQESession::get_DatabaseExplorer);
+  ComPtr<IQEExplorerNode> connection;
+  ASSERT_EQ(explorer->FindNode(Variant(hostConnection_.get()), connection.put()), S_OK);
+  for (const char16_t* const owners : {u"nobody%", u"publi_"}) {
+    ask(explorer.get(), &IQEExplorer::get_FetchTableOptions)->put_MatchOwnerName(Bstr(owners).get());
+    connection->RefreshChildNodes();
+    const bool isListed = !isPostgres() || owners[0] == u'p';
+    EXPECT_EQ(!find(connection, u"owned").empty(), isListed) << toUtf8(owners);
+  }
 }
 
 }  // namespace
