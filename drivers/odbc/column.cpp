@@ -94,7 +94,6 @@ Column::Column(Statement& statement, SQLUSMALLINT ordinal, std::uint32_t wantedT
   const auto plain = std::ranges::find(bufferTypes, valueType_, &BufferType::valueType);
   isPadded_ = (type_.type == SQL_CHAR || type_.type == SQL_WCHAR) && !source.hasLooseTypes();
   isCapital_ = type_.type == SQL_GUID && source.inventsDates();  // as PostgreSQL's driver gives it
-  hasWholeSeconds_ = valueType_ == QETimeValue && !source.hasLooseTypes();
   mayHaveComma_ = isNumber(valueType_) && source.inventsDates();
   // In some locales, MariaDB's driver loses the fraction of a decimal that it makes a floating number.
   const bool isDecimal = type_.type == SQL_DECIMAL || type_.type == SQL_NUMERIC;
@@ -186,11 +185,8 @@ std::optional<DbDateTime> Column::dateTime(std::string_view bytes) const {
       return dateTimeOf(valueIn<SQL_DATE_STRUCT>(bytes));
     case SQL_C_TYPE_TIMESTAMP:
       return dateTimeOf(valueIn<SQL_TIMESTAMP_STRUCT>(bytes));
-    default: {
-      auto result = parseDateTime(bytes);
-      if (result && hasWholeSeconds_) result->nanoseconds = 0;
-      return result;
-    }
+    default:
+      return parseDateTime(bytes);
   }
 }
 

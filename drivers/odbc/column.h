@@ -76,7 +76,6 @@ class Column {
   std::u16string name_;
   SourceType type_;
   std::uint32_t valueType_;
-  bool hasWholeSeconds_;  // as conditions on it have
   SQLSMALLINT bufferType_;
   std::size_t width_;
   std::size_t longest_;  // value that fits, without the terminator

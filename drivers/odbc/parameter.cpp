@@ -210,8 +210,9 @@ void Parameter::takeDecimal(const Source& source, const DECIMAL& decimal) {
 }
 
 void Parameter::takeDateTime(const Source& source, std::uint32_t type, const DbDateTime& dateTime) {
-  // Compared as texts, so they have to look as values usually do.
-  if (source.hasLooseTypes()) return takeText(source, dateTimeText(type, dateTime));
+  // SQLite compares them as texts, and elsewhere ODBC's form of a time has no fraction.
+  const bool needsText = source.hasLooseTypes() || (type == QETimeValue && dateTime.nanoseconds);
+  if (needsText) return takeText(source, dateTimeText(type, dateTime));
   const SQL_DATE_STRUCT date = dateOf(dateTime);
   const SQL_TIME_STRUCT time = timeOf(dateTime);
   if (type == QEDateValue) {

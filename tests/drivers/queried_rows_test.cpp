@@ -24,14 +24,25 @@ using Node = ComPtr<IQERangeInfoNode>;
 struct QueriedRows : SourceUnderTest {
   QueriedRows() { startQuery(); }
 
-  // ---- Tables and fields: "b.x", or "2:b.x" over a second connection ----
+  // ---- Tables and fields: "b.x", or "2:b.x" over a second connection, or "f:b.x" of a SQLite file ----
 
+  std::u16string file() const {
+    return u"DRIVER=SQLite3;NoCreat=0;Database=" + (directory_.path() / "file.db").u16string();
+  }
+  void runInFile(std::initializer_list<std::u16string> commands) {
+    const DbHandle source = std::exchange(connection_, 0);
+    std::optional<Owned<DbLogonInfo>> returned;
+    expectNoError(driver_->DbLogonServer(*logonTo(file()), returned, false, u"", connection_, &error_));
+    for (const std::u16string& command : commands) run(command);
+    driver_->DbLogoffServer(connection_);
+    connection_ = source;
+  }
   ComPtr<IQEConnection> connection(char16_t number = u'1') {
     ComPtr<IQEConnection>& connection = connections_[number];
     if (connection) return connection;
     session->CreateConnection(connection.put());
     connection->put_DatabaseDLL(Bstr(u"odbc").get());
-    connection->put_ConnectionString(Bstr(connectionString()).get());
+    connection->put_ConnectionString(Bstr(number == u'f' ? file() : connectionString()).get());
     EXPECT_EQ(connection->Open(QEOpenConnection_Default), S_OK);
     return connection;
   }
@@ -258,6 +269,34 @@ TEST_F(QueriedRows, TextsOfFixedLengthMeetOthersInLinks) {
     require({from, to});
     link(from, to);
     EXPECT_EQ(rowsOfQuery(), Rows{"a a"});
+  }
+}
+
+// Whichever of the two is looked up, and though each has its own form for a value.
+TEST_F(QueriedRows, MeetThoseOfASqliteFile) {
+  constexpr int rowCount = 1000;
+  std::u16string values;
+  for (int i = 0; i < rowCount; ++i) {
+    char text[100];
+    std::snprintf(text, sizeof text, "%s(%d, '10:00:%02d.%03d')", i ? ", " : "", i, i % 60, i);
+    values += fromUtf8(text);
+  }
+  makeTable(u"here", u"id INTEGER, clock " + std::u16string(isSqlite() ? u"TIME" : u"TIME(3)"));
+  run(u"INSERT INTO here VALUES " + values);
+  runInFile({u"CREATE TABLE there (id INTEGER, clock TIME)", u"INSERT INTO there VALUES " + values});
+  for (const std::u16string column : {u"clock"}) {
+    for (const auto& [from, to] :
+         {std::pair<std::u16string, std::u16string>(u"here.", u"f:there."), {u"f:there.", u"here."}}) {
+      startQuery();
+      require({from + u"id", from + column, to + u"id", to + column});
+      link(from + column, to + column);
+      const Rows rows = rowsOfQuery();
+      EXPECT_EQ(rows.size(), rowCount) << toUtf8(from + column);
+      for (const std::string& row : rows) {
+        const std::size_t half = row.size() / 2;
+        ASSERT_EQ(row.substr(0, half), row.substr(half + 1));
+      }
+    }
   }
 }
 

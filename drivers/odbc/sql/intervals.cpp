@@ -20,29 +20,24 @@ constexpr std::uint32_t nanosecondsPerMillisecond = 1'000'000;
 constexpr std::uint32_t nanosecondsPerSecond = 1'000'000'000;
 constexpr std::int32_t secondsPerDay = 86400;
 
-Interval timeInterval(DbDateTime time) {
-  time = {.time = time.time};
-  Interval interval{makeValue(QETimeValue, &time), {}};
-  if (++time.time < secondsPerDay) interval.end = makeValue(QETimeValue, &time);
-  return interval;
-}
-
-Interval timestampInterval(const Dialect& dialect, DbDateTime timestamp) {
-  timestamp.time = std::max(timestamp.time, 0);
-  timestamp.nanoseconds -= timestamp.nanoseconds % nanosecondsPerMillisecond;
-  Interval interval{makeValue(QEDatetimeValue, &timestamp), {}};
-  timestamp.nanoseconds += nanosecondsPerMillisecond;
-  if (timestamp.nanoseconds == nanosecondsPerSecond) {
-    timestamp.nanoseconds = 0;
-    ++timestamp.time;
+Interval millisecondOf(const Dialect& dialect, DbDateTime value, std::uint32_t type) {
+  if (type == QETimeValue) value.date = noDbDate;
+  value.time = std::max(value.time, 0);
+  value.nanoseconds -= value.nanoseconds % nanosecondsPerMillisecond;
+  Interval interval{makeValue(type, &value), {}};
+  value.nanoseconds += nanosecondsPerMillisecond;
+  if (value.nanoseconds == nanosecondsPerSecond) {
+    value.nanoseconds = 0;
+    ++value.time;
   }
-  if (timestamp.time == secondsPerDay) {
-    timestamp.time = 0;
-    ++timestamp.date;
+  if (value.time == secondsPerDay) {
+    if (type == QETimeValue) return interval;
+    value.time = 0;
+    ++value.date;
   }
   // Others than PostgreSQL have no later date.
-  const bool isLast = !dialect.infersTypes && timestamp.date > MakeDbDate(9999, 12, 31);
-  if (!isLast) interval.end = makeValue(QEDatetimeValue, &timestamp);
+  const bool isLast = !dialect.infersTypes && value.date > MakeDbDate(9999, 12, 31);
+  if (!isLast) interval.end = makeValue(type, &value);
   return interval;
 }
 
@@ -80,12 +75,9 @@ double toDouble(const DbValue& number) {
 
 std::optional<Interval> intervalOf(const Dialect& dialect, const DbValue& value, std::uint32_t type) {
   if (value.valueKind != DbValueKind_Single || !value.data) return std::nullopt;
-  if (type == QETimeValue && isDateOrTime(value.valueType)) {
-    return timeInterval(*static_cast<const DbDateTime*>(value.data));
-  }
-  if (type == QEDatetimeValue && isDateOrTime(value.valueType)) {
-    const auto& timestamp = *static_cast<const DbDateTime*>(value.data);
-    if (timestamp.date != noDbDate) return timestampInterval(dialect, timestamp);
+  if ((type == QETimeValue || type == QEDatetimeValue) && isDateOrTime(value.valueType)) {
+    const auto& dateTime = *static_cast<const DbDateTime*>(value.data);
+    if (type == QETimeValue || dateTime.date != noDbDate) return millisecondOf(dialect, dateTime, type);
   }
   if (!dialect.hasLooseTypes || !isNumber(type) || !isNumber(value.valueType)) return std::nullopt;
   const double number = toDouble(value);

@@ -7,7 +7,7 @@
 
 namespace tv::odbc {
 
-// Sources keep some values more exactly than they are read: timestamps to the microsecond, of which the
+// Sources keep some values more exactly than they are read: times to the microsecond, of which the
 // engine knows milliseconds. What equals a value that was read lies from `start` on and before `end`.
 struct Interval {
   Owned<DbValue> start;
