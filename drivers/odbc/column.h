@@ -23,6 +23,7 @@ class Column {
 
   const std::u16string& name() const { return name_; }
   const SourceType& type() const { return type_; }
+  std::uint32_t valueType() const { return valueType_; }
   Owned<DbFieldInfo> describe() const;
   // For an expression of which the source told nothing, when its values have told it.
   void setType(SQLSMALLINT type);

@@ -52,6 +52,18 @@ bool isNamedLikeOutput(Rowset& rows, const DbQueryDefinition& query) {
   return column == fields.size();
 }
 
+// What gives the column's value, in place of its name. Some values lose a part on their way, unless the source itself
+// writes them as texts. SQLite's last digit isn't always right, so it writes more than a number has.
+std::u16string wholeValueOf(const Source& source, const Column& column, const std::u16string& name) {
+  const SQLSMALLINT type = column.type().type;
+  if (source.hasLooseTypes() && column.valueType() == QENumberValue)
+    return u"CASE typeof(" + name + u") WHEN 'real' THEN printf('%!.19g', " + name + u") ELSE " + name + u" END";
+  if (source.inventsDates() && type == SQL_TYPE_DATE) return u"CAST(" + name + u" AS VARCHAR)";
+  if (source.inventsDates() && type == SQL_TYPE_TIMESTAMP)
+    return u"CAST(CAST(" + name + u" AS TIMESTAMP) AS VARCHAR)";  // without its zone
+  return name;
+}
+
 // What sources write to the parameters themselves isn't always of their type.
 void takeOutput(Rowset& row, const DriverQuery& query) {
   row.readRecord(DbRead_First, 0, true);
@@ -286,7 +298,7 @@ std::unique_ptr<Rowset> Connection::run(const std::shared_ptr<Statement>& shared
   statement.call(SQLNumParams, &count);
   if (std::cmp_greater(count, parameters.size()))  // PostgreSQL's driver may run it all the same
     throw DriverError(queryFailed, u"The command has a parameter without a value. Give each of them one.");
-  if (source_->inventsDates()) executeForDateTexts(statement, sql.text, result);
+  if (source_->inventsDates() || source_->hasLooseTypes()) executeForTexts(statement, sql.text, result);
   else statement.execute();
   // The first result has the rows, and the last one may be the output.
   std::unique_ptr<Rowset> rows, last;
@@ -308,33 +320,35 @@ std::unique_ptr<Rowset> Connection::run(const std::shared_ptr<Statement>& shared
                         : std::move(last);
 }
 
-// PostgreSQL's driver loses infinity, years before Christ and long ones, and takes long for the rest. So the server
-// writes dates as texts.
-void Connection::executeForDateTexts(Statement& statement, const std::u16string& text, Rowset::Options& result) {
-  if (!result.types.empty() && std::ranges::none_of(result.types, isDateOrTime)) return statement.execute();
+// PostgreSQL's driver loses infinity, years before Christ and long ones, and takes long for other dates. SQLite's gives
+// 15 digits of a floating number, which then isn't the same to another source.
+void Connection::executeForTexts(Statement& statement, const std::u16string& text, Rowset::Options& result) {
+  const auto mayNeedText = [&](std::uint32_t type) {
+    return source_->hasLooseTypes() ? type == QENumberValue : isDateOrTime(type);
+  };
+  if (!result.types.empty() && std::ranges::none_of(result.types, mayNeedText)) return statement.execute();
   statement.describe();
   std::vector<Column> columns = columnsOf(statement, result.types);
   std::u16string names, values;
-  bool hasDates = false;
+  bool hasTexts = false;
   for (const Column& column : columns) {
     const std::u16string_view comma = names.empty() ? u"" : u", ";
     const std::u16string name = u"c" + toText(static_cast<std::int64_t>(&column - columns.data()));
-    const bool isDate = column.type().type == SQL_TYPE_DATE;
-    const bool isTimestamp = column.type().type == SQL_TYPE_TIMESTAMP;
-    hasDates |= isDate || isTimestamp;
+    const std::u16string value = wholeValueOf(*source_, column, name);
+    hasTexts |= value != name;
     names.append(comma).append(name);
-    values.append(comma) += isDate        ? u"CAST(" + name + u" AS VARCHAR)"
-                            : isTimestamp ? u"CAST(CAST(" + name + u" AS TIMESTAMP) AS VARCHAR)"  // without its zone
-                                          : name;
+    values.append(comma).append(value);
   }
-  if (!hasDates) return statement.execute();
+  if (!hasTexts) return statement.execute();
+  bool mayHaveRun = false;
   try {
     statement.prepare(selectFrom(text, names, values));
+    mayHaveRun = true;
     if (text.starts_with(u"{call ")) statement.executeWithoutCursor();  // what it writes is there at once
     else statement.execute();
     result.columns = std::move(columns);
   } catch (const DriverError&) {
-    if (!statement.wasNotUnderstood() && !statement.wasNotSupported()) throw;
+    if (mayHaveRun && !statement.wasNotUnderstood() && !statement.wasNotSupported()) throw;
     statement.prepare(text);  // which has no place there
     statement.execute();
   }

@@ -67,7 +67,7 @@ class Connection final : public DriverConnection {
   bool takeBuiltCommand(std::u16string_view text);
   // A text with the same result, behind which stand the types of those columns that have none.
   std::u16string askForTypes(Statement& statement, const std::u16string& text, std::vector<std::size_t>& untyped) const;
-  void executeForDateTexts(Statement& statement, const std::u16string& text, Rowset::Options& result);
+  void executeForTexts(Statement& statement, const std::u16string& text, Rowset::Options& result);
   // Runs what was prepared. `result` says how its rows are to be read. Those of a call with output are returned, for
   // the statement goes on to what stands behind them.
   std::unique_ptr<Rowset> run(const std::shared_ptr<Statement>& statement, const SqlStatement& sql,

@@ -235,7 +235,7 @@ class GeneratedQueries : public SourceUnderTest {
     if (value.vt == VT_DATE) return std::round((value.dblVal + MakeDbDate(1899, 12, 30)) * secondsPerDay);
     Variant number;
     EXPECT_EQ(VariantChangeType(&number, &value, 0, VT_R8), S_OK);
-    // SQLite's driver gives 15 digits, and MariaDB averages with 4 behind the point.
+    // Sums depend on their order, and MariaDB averages with 4 behind the point.
     return std::round(number.dblVal * 1e4) / 1e4;
   }
 

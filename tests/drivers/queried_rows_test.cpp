@@ -278,13 +278,14 @@ TEST_F(QueriedRows, MeetThoseOfASqliteFile) {
   std::u16string values;
   for (int i = 0; i < rowCount; ++i) {
     char text[100];
-    std::snprintf(text, sizeof text, "%s(%d, '10:00:%02d.%03d')", i ? ", " : "", i, i % 60, i);
+    std::snprintf(text, sizeof text, "%s(%d, '10:00:%02d.%03d', %.17g)", i ? ", " : "", i, i % 60, i, (i + 1) / 7.0);
     values += fromUtf8(text);
   }
-  makeTable(u"here", u"id INTEGER, clock " + std::u16string(isSqlite() ? u"TIME" : u"TIME(3)"));
+  makeTable(u"here",
+            u"id INTEGER, clock " + std::u16string(isSqlite() ? u"TIME" : u"TIME(3)") + u", x DOUBLE PRECISION");
   run(u"INSERT INTO here VALUES " + values);
-  runInFile({u"CREATE TABLE there (id INTEGER, clock TIME)", u"INSERT INTO there VALUES " + values});
-  for (const std::u16string column : {u"clock"}) {
+  runInFile({u"CREATE TABLE there (id INTEGER, clock TIME, x DOUBLE)", u"INSERT INTO there VALUES " + values});
+  for (const std::u16string column : {u"clock", u"x"}) {
     for (const auto& [from, to] :
          {std::pair<std::u16string, std::u16string>(u"here.", u"f:there."), {u"f:there.", u"here."}}) {
       startQuery();
