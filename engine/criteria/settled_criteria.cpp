@@ -34,8 +34,8 @@ QERangeOperatorEnum mirrored(QERangeOperatorEnum comparison) {
 
 class Settling {
  public:
-  Settling(const CQEParameterValues& parameterValues, bool isCaseSensitive, const SessionRef& session)
-      : parameterValues_(parameterValues), isCaseSensitive_(isCaseSensitive), session_(session) {}
+  Settling(const ParameterLookup& valueOf, bool isCaseSensitive, const SessionRef& session)
+      : valueOf_(valueOf), isCaseSensitive_(isCaseSensitive), session_(session) {}
 
   // Criteria that are left, or the answer for all rows.
   using Result = std::variant<ComPtr<IQERangeInfoNode>, bool>;
@@ -95,7 +95,7 @@ class Settling {
     return TranslateRangeValue(value, session_, [&](IQEField* field) -> std::optional<Variant> {
       const auto parameter = query<IQEParameter>(field);
       if (!parameter) return std::nullopt;
-      Variant current = parameterValues_.valueOf(parameter.get());
+      Variant current = valueOf_(parameter.get());
       auto settled = withoutParameters(current, nextTreeLevel(level));
       return settled ? std::move(*settled) : std::move(current);
     });
@@ -147,17 +147,17 @@ class Settling {
     return CompiledCriteria(test.get(), resolve, isCaseSensitive_).matches(row);
   }
 
-  const CQEParameterValues& parameterValues_;
+  const ParameterLookup& valueOf_;
   const bool isCaseSensitive_;
   const SessionRef& session_;
 };
 
 }  // namespace
 
-ComPtr<IQERangeInfoNode> SettleCriteria(IQERangeInfoNode* criteria, const CQEParameterValues& parameterValues,
+ComPtr<IQERangeInfoNode> SettleCriteria(IQERangeInfoNode* criteria, const ParameterLookup& valueOf,
                                         bool isCaseSensitive, const SessionRef& session) {
   if (!criteria) return nullptr;
-  const Settling settling(parameterValues, isCaseSensitive, session);
+  const Settling settling(valueOf, isCaseSensitive, session);
   auto settled = settling.settle(criteria);
   if (auto* const rest = std::get_if<ComPtr<IQERangeInfoNode>>(&settled)) return std::move(*rest);
   return std::get<bool>(settled) ? nullptr : settling.newNode(QERange_OrNode);

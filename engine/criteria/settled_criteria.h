@@ -2,15 +2,19 @@
 
 #include <tvqe/criteria.h>
 
+#include <functional>
+
 #include "core/session_link.h"
-#include "session/tables/cqe_parameter_values.h"
+#include "core/variants.h"
 
 namespace tv {
+
+using ParameterLookup = std::function<Variant(IQEParameter*)>;
 
 // Criteria as far as they depend on rows: values have come in the place of parameters, and conditions on these alone
 // have been decided. Null when every row meets them, an Or node without conditions when none does. Throws QEException
 // and ResultError.
-ComPtr<IQERangeInfoNode> SettleCriteria(IQERangeInfoNode* criteria, const CQEParameterValues& parameterValues,
+ComPtr<IQERangeInfoNode> SettleCriteria(IQERangeInfoNode* criteria, const ParameterLookup& valueOf,
                                         bool isCaseSensitive, const SessionRef& session);
 
 }  // namespace tv

@@ -162,7 +162,8 @@ class Planner {
   // ---- Which rows ----
 
   ComPtr<IQERangeInfoNode> settled(const ComPtr<IQERangeInfoNode>& criteria) const {
-    return SettleCriteria(criteria.get(), *query_.parameterInputValues, options_.caseSensitiveStringData, session_);
+    const auto valueOf = [&](IQEParameter* parameter) { return query_.parameterInputValues->valueOf(parameter); };
+    return SettleCriteria(criteria.get(), valueOf, options_.caseSensitiveStringData, session_);
   }
 
   void addRecordSelection() {

@@ -113,7 +113,7 @@ class SemlarViewSource final : public DataSource {
     std::vector<FieldDescription> fields{};
   };
 
-  ViewQuery translate(IQEQueryInfo& query);
+  ViewQuery translate(IQEQueryInfo& query, bool isCaseSensitive = false);
   void findView(const RepositoryCalls& calls);
   // False for a restored connection whose view hasn't changed.
   bool describeView(const RepositoryCalls& calls, bool isRestored);

@@ -54,11 +54,11 @@ ViewUsage usageOf(SemlarViewSource& view, IQEQueryInfo& query) {
 
 }  // namespace
 
-ViewQuery SemlarViewSource::translate(IQEQueryInfo& query) {
+ViewQuery SemlarViewSource::translate(IQEQueryInfo& query, bool isCaseSensitive) {
   openView();
   dataConnections_.build();
   openAll(dataConnections_.all().get());
-  ViewQuery translated = translateQuery(*this, partsOf(query), ViewQueryUse::Rows);
+  ViewQuery translated = translateQuery(*this, partsOf(query), ViewQueryUse::Rows, isCaseSensitive);
   // Several sources can't group together. Hosts are told so and do it themselves, unless they want summaries.
   const auto& groups = translated.query->parts().groupFields;
   if (groups->size() > 0 && !translated.hasSummaries) {
@@ -70,8 +70,8 @@ ViewQuery SemlarViewSource::translate(IQEQueryInfo& query) {
 }
 
 ComPtr<IQERowset> SemlarViewSource::openQuery(IQEQueryInfo& query, QEOpenRowsetOptionEnum options) {
-  ViewQuery translated = translate(query);
   const bool isCaseSensitive = (options & QEOpenRowset_CaseSensitiveStringData) != 0;
+  ViewQuery translated = translate(query, isCaseSensitive);
   const auto showAs = [&](const ComPtr<IQERowset>& rows, std::vector<ViewColumn> columns,
                           ComPtr<IQERangeInfoNode> selection) {
     auto own = engineObject<CQERowset>(rows.get());

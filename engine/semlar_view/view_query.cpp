@@ -4,6 +4,7 @@
 
 #include "criteria/range_info_copy.h"
 #include "criteria/range_info_walks.h"
+#include "criteria/settled_criteria.h"
 #include "query/query_walks.h"
 #include "semlar_view/view_translation.h"
 #include "session/cqe_session.h"
@@ -14,11 +15,12 @@ namespace {
 
 class Translator {
  public:
-  Translator(SemlarViewSource& view, const QueryParts& source, ViewQueryUse use)
+  Translator(SemlarViewSource& view, const QueryParts& source, ViewQueryUse use, bool isCaseSensitive)
       : view_(view),
         session_(view.session()),
         source_(source),
         use_(use),
+        isCaseSensitive_(isCaseSensitive),
         result_{.query = make<CQEQueryInfo>(SessionLink::counted(&session_))},
         target_(result_.query->parts()) {}
 
@@ -35,7 +37,7 @@ class Translator {
         target_.detailFields->addObject(field.get());
     addOrder();
     addGroups();
-    if (source_.rangeInfo) select(source_.rangeInfo.get(), 0);
+    if (const auto criteria = settled(source_.rangeInfo)) select(criteria.get(), 0);
     leaveGroups();
     arrange();
     addGroupSelection();
@@ -137,7 +139,6 @@ class Translator {
   // No condition is lost: what sources can't test is tested on the view's rows.
   void select(IQERangeInfoNode* criteria, int level) {
     const auto type = ask(criteria, &IQERangeInfoNode::get_NodeType, QERange_AndNode);
-    if (type == QERange_UnspecifiedNode) return;
     if (!usesComputedFields(criteria)) return add(target_.rangeInfo, translateCriteria(criteria));
     if (type == QERange_AndNode) {
       for (const auto& part : childNodesOf(criteria)) select(part.get(), nextTreeLevel(level));
@@ -148,14 +149,13 @@ class Translator {
     for (const auto& field : fields.objects())
       if (std::ranges::find(result_.columns, field, &ViewColumn::field) == result_.columns.end())
         addColumn(field.get());
-    const auto keepFields = [&](IQEField* field) { return parameterValue(field); };
-    add(result_.selection, CopyRangeInfoTree(criteria, session_.session(), keepFields));
+    add(result_.selection, CopyRangeInfoTree(criteria, session_.session()));
   }
 
   void addGroupSelection() {
-    IQERangeInfoNode* const criteria = source_.groupRangeInfo.get();
-    if (!criteria || ask(criteria, &IQERangeInfoNode::get_NodeType, QERange_AndNode) == QERange_UnspecifiedNode) return;
-    if (!usesComputedFields(criteria)) target_.groupRangeInfo = translateCriteria(criteria);
+    const auto criteria = settled(source_.groupRangeInfo);
+    if (!criteria) return;
+    if (!usesComputedFields(criteria.get())) target_.groupRangeInfo = translateCriteria(criteria.get());
     else if (use_ == ViewQueryUse::Rows) throw QEException(QE_E_GROUPING, message::groupingNotPossible);
   }
 
@@ -168,7 +168,6 @@ class Translator {
 
   ComPtr<IQERangeInfoNode> translateCriteria(IQERangeInfoNode* criteria) {
     return CopyRangeInfoTree(criteria, session_.session(), [&](IQEField* field) -> std::optional<Variant> {
-      if (auto value = parameterValue(field)) return value;
       const TranslatedField& translated = translate(field);
       if (translated.fields.size() != 1) throw QEException(session_.report(E_FAIL));
       return Variant(translated.fields[0].get());
@@ -182,16 +181,19 @@ class Translator {
 
   // ---- Parameters ----
 
-  // The data connections don't know the view's parameters. Nothing for another kind of field.
-  std::optional<Variant> parameterValue(IQEField* field) const {
-    const auto parameter = query<IQEParameter>(field);
-    if (!parameter) return std::nullopt;
+  // The data connections don't know the view's parameters.
+  ComPtr<IQERangeInfoNode> settled(const ComPtr<IQERangeInfoNode>& criteria) const {
+    const auto valueOf = [&](IQEParameter* parameter) { return valueOfParameter(parameter); };
+    return SettleCriteria(criteria.get(), valueOf, isCaseSensitive_, session_.session());
+  }
+
+  Variant valueOfParameter(IQEParameter* parameter) const {
     Variant value;
-    if (SUCCEEDED(source_.parameterInputValues->get_Value(Variant(parameter.get()), &value))) return value;
-    const std::u16string name = ask(parameter.get(), &IQEParameter::get_Name);
+    if (SUCCEEDED(source_.parameterInputValues->get_Value(Variant(parameter), &value))) return value;
+    const std::u16string name = ask(parameter, &IQEParameter::get_Name);
     for (const auto& input : view_.parameterInputs())
       if (equalNoCase(input.name, name)) return input.value;
-    return ask(parameter.get(), &IQEParameter::get_DefaultValue);
+    return ask(parameter, &IQEParameter::get_DefaultValue);
   }
 
   // Procedures and commands among the view's tables have parameters by the same names.
@@ -211,6 +213,7 @@ class Translator {
   CQESession& session_;
   const QueryParts& source_;
   const ViewQueryUse use_;
+  const bool isCaseSensitive_;
   ViewQuery result_;
   QueryParts& target_;
   std::unordered_map<IUnknown*, TranslatedField> fields_;
@@ -218,9 +221,9 @@ class Translator {
 
 }  // namespace
 
-ViewQuery translateQuery(SemlarViewSource& view, const QueryParts& query, ViewQueryUse use) {
+ViewQuery translateQuery(SemlarViewSource& view, const QueryParts& query, ViewQueryUse use, bool isCaseSensitive) {
   const RepositoryScope scope = view.scope();
-  return Translator(view, query, use).run();
+  return Translator(view, query, use, isCaseSensitive).run();
 }
 
 }  // namespace tv

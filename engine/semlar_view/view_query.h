@@ -35,6 +35,7 @@ enum class ViewQueryUse {
 };
 
 // Every data connection that a formula of a database needs is opened. Throws QEException.
-ViewQuery translateQuery(SemlarViewSource& view, const QueryParts& query, ViewQueryUse use);
+ViewQuery translateQuery(SemlarViewSource& view, const QueryParts& query, ViewQueryUse use,
+                         bool isCaseSensitive = false);
 
 }  // namespace tv

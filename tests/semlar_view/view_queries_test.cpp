@@ -187,6 +187,23 @@ TEST_F(ViewQueries, SelectByParameters) {
   EXPECT_EQ(rows(), (Rows{{"3"}, {"4"}}));
   ask(query.get(), &IQEQueryInfo::get_ParameterInputValues)->Add(who.get(), Variant(u"Ada"));
   EXPECT_EQ(rows(), (Rows{{"1"}, {"2"}}));
+
+  // One of the values may stand for every row.
+  const auto isForAll = make<CQERangeInfoNode>(session->sessionLink());
+  isForAll->put_NodeType(QERange_FieldRangeNode);
+  isForAll->put_Field(who.get());
+  isForAll->put_Operator(QESelectIfEqual);
+  isForAll->put_Value(Variant(u"All"));
+  const auto ofWho = condition(u"Customer", QESelectIfEqual, Variant(who.get()));
+  const auto dearest = condition(u"Cost", QESelectIfGreaterThan, Variant(30));  // no source can test it
+  for (const auto& criteria : {join(QERange_OrNode, {isForAll, ofWho}), join(QERange_OrNode, {isForAll, dearest})}) {
+    query->put_RangeInfo(criteria.get());
+    ask(query.get(), &IQEQueryInfo::get_ParameterInputValues)->Add(who.get(), Variant(u"All"));
+    EXPECT_EQ(rows().size(), 4u);
+    ask(query.get(), &IQEQueryInfo::get_ParameterInputValues)->Add(who.get(), Variant(u"Bob"));
+    EXPECT_EQ(rows().back(), std::vector<std::string>{"4"});
+    EXPECT_LT(rows().size(), 4u);
+  }
 }
 
 TEST_F(ViewQueries, SummarizeWhatASourceComputes) {
