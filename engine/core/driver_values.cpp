@@ -4,6 +4,7 @@
 
 #include "core/cqe_range_value.h"
 #include "core/errors.h"
+#include "core/messages.h"
 #include "core/parameter_description.h"
 #include "core/value_conversion.h"
 #include "core/variants.h"
@@ -80,6 +81,7 @@ class ToDriver {
   Owned<DbValue> convertSingle(const VARIANT& value) const {
     Owned<DbValue> converted;
     const DbErr status = VariantToDbValue(value, converted);
+    if (VariantIsByteArray(value)) throw QEException(MapDriverStatusToHResult(status), message::binaryValue);
     if (status != DbErr_NoError) throw QEException(ReportDriverError(session_, status, nullptr));
     return converted;
   }

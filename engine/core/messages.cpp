@@ -242,6 +242,7 @@ constexpr auto messages = std::to_array<Message>({
     {1115, u"The stream for the saved data can't be written to."},
     {1116, u"The list of values can't be read. It must have one dimension; 64-bit integers go into a list of VARIANTs."},
     {1117, u"The data file '%1' can't be read. Check that it is a file, and that you have the right to read it."},
+    {1118, u"Binary values can't be given to a data source. Select records, and join them with those of other sources, by another field."},
 });
 // clang-format on
 static_assert(std::ranges::is_sorted(messages, {}, &Message::id));

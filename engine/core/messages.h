@@ -75,6 +75,7 @@ inline constexpr std::uint32_t streamNotRead = 1114;
 inline constexpr std::uint32_t streamNotWritten = 1115;
 inline constexpr std::uint32_t unreadableList = 1116;
 inline constexpr std::uint32_t unreadableDataFile = 1117;
+inline constexpr std::uint32_t binaryValue = 1118;
 }  // namespace message
 
 }  // namespace tv

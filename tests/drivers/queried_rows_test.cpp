@@ -11,6 +11,7 @@
 #include "core/collection.h"
 #include "core/driver_values.h"
 #include "core/getters.h"
+#include "core/messages.h"
 #include "core/variants.h"
 #include "drivers/source_under_test.h"
 #include "session/cqe_session.h"
@@ -299,6 +300,14 @@ TEST_F(QueriedRows, MeetThoseOfASqliteFile) {
       }
     }
   }
+}
+
+TEST_F(QueriedRows, ByBinaryValuesFailWithAReason) {
+  makeTable(u"pictures", u"content " + blobType());
+  run(u"INSERT INTO pictures VALUES (" + blob(u"00fe") + u")");
+  require({u"pictures.content", u"2:pictures.content"});
+  link(u"pictures.content", u"2:pictures.content");
+  EXPECT_EQ(rowsOfQuery(), Rows{"failed: " + toUtf8(loadMessage(message::binaryValue))});
 }
 
 TEST_F(QueriedRows, HaveTheSameNumbersInEveryLocale) {
