@@ -148,7 +148,7 @@ bool DriverRows::comparesTextsByLetter() {
 }
 
 bool DriverRows::restrictTo(const ParentLink& link) {
-  hasOtherRows_ = query_.usesDefinition() && (link.criteria || parentLink_.criteria);
+  if (query_.usesDefinition() && (link.criteria || parentLink_.criteria)) hasOtherRows_ = true;
   parentLink_ = link;
   return link.criteria && query_.type == QueryType_Tables && abilities_.canTest(link.criteria.get());
 }

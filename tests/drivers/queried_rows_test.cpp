@@ -625,6 +625,15 @@ TEST_F(QueriedRows, OfAChildFollowItsParentFromBothEnds) {
   EXPECT_EQ(child->put_Bookmark(bookmark), S_OK);
   EXPECT_EQ(child->MoveLast(), S_OK);
   EXPECT_EQ(number(), u"21");
+
+  // Without its links it has all rows.
+  parent->MoveFirst();
+  child->MoveFirst();
+  EXPECT_EQ(tv::query<IQERowsetHierarchy>(child)->put_ParentRowsetLinks(nullptr), S_OK);
+  EXPECT_EQ(child->MoveNext(), S_OK);
+  parent->MoveNext();
+  EXPECT_EQ(child->MoveLast(), S_OK);
+  EXPECT_EQ(number(), u"21");
 }
 
 TEST_F(QueriedRows, NullsAreKnownBeforeTheyAreRead) {
