@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <deque>
+#include <map>
 #include <ranges>
 
 #include "odbc/capabilities.h"
@@ -101,14 +102,16 @@ bool Connection::logon(const DbLogonInfo& logon, bool, std::u16string_view curre
   dialect_ = describeDialect(source_);
   if (dialect_.hasLooseTypes) {
     StoredValues::makeTable(source_);
-    dialect_.isIndexed = [this](const DbTableInfo& table, std::u16string_view column) {
-      return isIndexed(table, column);
-    };
+    dialect_.isIndexed = askedOnce([this](const DbTableInfo& table, std::u16string_view column) {
+      return std::ranges::any_of(catalogue_->indexes(table), [&](const Owned<DbIndexInfo>& index) {
+        return index->fieldCount && equalNoCase(textOf(index->fieldNames[0]), column);
+      });
+    });
   }
   if (dialect_.infersTypes) {
-    dialect_.ignoresCase = [this](const DbTableInfo& table, std::u16string_view column) {
+    dialect_.ignoresCase = askedOnce([this](const DbTableInfo& table, std::u16string_view column) {
       return catalogue_->ignoresCase(table, column);
-    };
+    });
   }
   return true;
 }
@@ -208,15 +211,14 @@ bool Connection::comparesTextsByLetter() {
 }
 
 // What was answered once stays, for the engine may bring back a command that was written with it.
-bool Connection::isIndexed(const DbTableInfo& table, std::u16string_view column) {
-  const auto lock = source_->lock();
-  const auto [known, isNew] = indexedColumns_.try_emplace({quoteTable(dialect_, table), std::u16string(column)});
-  if (isNew) {
-    known->second = std::ranges::any_of(catalogue_->indexes(table), [&](const Owned<DbIndexInfo>& index) {
-      return index->fieldCount && equalNoCase(textOf(index->fieldNames[0]), column);
-    });
-  }
-  return known->second;
+Dialect::ColumnQuestion Connection::askedOnce(Dialect::ColumnQuestion ask) const {
+  std::map<std::pair<std::u16string, std::u16string>, bool> answers;  // by table and column
+  return [this, ask = std::move(ask), answers](const DbTableInfo& table, std::u16string_view column) mutable {
+    const auto lock = source_->lock();
+    const std::pair key(quoteTable(dialect_, table), std::u16string(column));
+    const auto known = answers.find(key);
+    return known != answers.end() ? known->second : answers.emplace(key, ask(table, column)).first->second;
+  };
 }
 
 // ---- Queries ----

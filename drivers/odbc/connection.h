@@ -1,6 +1,5 @@
 #pragma once
 
-#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -62,7 +61,7 @@ class Connection final : public DriverConnection {
     Connection& connection_;
   };
 
-  bool isIndexed(const DbTableInfo& table, std::u16string_view column);
+  Dialect::ColumnQuestion askedOnce(Dialect::ColumnQuestion ask) const;
   // Whether it was built last and needs no parameters: then there is no need to write it again.
   bool takeBuiltCommand(std::u16string_view text);
   // A text with the same result, behind which stand the types of those columns that have none.
@@ -83,8 +82,7 @@ class Connection final : public DriverConnection {
   std::optional<Catalogue> catalogue_;
   Dialect dialect_;
   std::u16string serverName_;
-  std::optional<bool> comparesTextsByLetter_;                                 // once it was asked for
-  std::map<std::pair<std::u16string, std::u16string>, bool> indexedColumns_;  // by table and column
+  std::optional<bool> comparesTextsByLetter_;  // once it was asked for
   std::mutex builtCommandMutex_;
   std::u16string builtCommand_;
   std::mutex executingMutex_;

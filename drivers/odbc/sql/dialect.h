@@ -18,6 +18,8 @@ inline constexpr std::uint32_t crossJoin = 32;
 
 // What a source says of its SQL.
 struct Dialect {
+  using ColumnQuestion = std::function<bool(const DbTableInfo& table, std::u16string_view column)>;
+
   std::u16string identifierQuote;  // empty when the source has none
   std::u16string catalogSeparator;
   bool hasCatalogAtEnd = false;
@@ -31,14 +33,14 @@ struct Dialect {
   bool hasLooseTypes = false;
   bool readsJson = false;  // as SQLite does, which gives a list of many values in one text
   // Where dates are texts: whether an index begins with the column. Empty when nobody knows.
-  std::function<bool(const DbTableInfo& table, std::u16string_view column)> isIndexed;
+  ColumnQuestion isIndexed;
   // Whether a backslash in a text takes the meaning from the character after it.
   bool hasBackslashEscapes = false;
   bool hasStatistics = true;  // standard deviations and variances
   // Whether a text takes the type of what it is compared with, as in PostgreSQL. Numbers of all kinds meet so.
   bool infersTypes = false;
   // There, whether the column ignores the letter case also in patterns. Empty when nobody knows.
-  std::function<bool(const DbTableInfo& table, std::u16string_view column)> ignoresCase;
+  ColumnQuestion ignoresCase;
 };
 
 // A source without quotes takes only letters, digits and underscores; any other name is a DriverError.
