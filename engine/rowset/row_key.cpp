@@ -94,8 +94,9 @@ std::optional<Hashes> hashesOf(const VARIANT& value, QEValueTypeEnum type, bool 
   if (value.vt == VT_BOOL || value.vt == VT_DATE) {
     if ((value.vt == VT_BOOL) != (type == QEBooleanValue) || (value.vt == VT_DATE && isNumber(type)))
       return std::nullopt;
-    constexpr double secondsOfDay = 86'400;
-    const double number = value.vt == VT_BOOL ? value.boolVal != VARIANT_FALSE : std::round(value.date * secondsOfDay);
+    constexpr double millisecondsOfDay = 86'400'000;
+    const double number =
+        value.vt == VT_BOOL ? value.boolVal != VARIANT_FALSE : std::round(value.date * millisecondsOfDay);
     return Hashes{value.vt == VT_BOOL ? value.boolVal != VARIANT_FALSE : std::bit_cast<std::uint64_t>(value.date + 0.0),
                   std::bit_cast<std::uint64_t>(number + 0.0)};
   }

@@ -232,13 +232,17 @@ TEST_F(ManyKeys, AreFoundAmongAllRowsWithoutTheSource) {
   }
 }
 
-TEST_F(KeyedRowsTest, NumbersWithTheSameHashAreFoundWithoutTheSource) {
-  const Variant one(1.0), large(4294967296.0);
-  open(QENumberValue, {one, large}, {large, one, large});
-  childData.isCaseSensitive = true;
-  attachKeyedRows({.patience = onlyFetching});
-  EXPECT_EQ(found(), (std::vector<Values>{{2}, {1, 3}}));
-  EXPECT_EQ(childData.walks, 1);
+// Numbers with the same hash, and times of one second.
+TEST_F(KeyedRowsTest, NumbersAndTimesAreFoundWithoutTheSource) {
+  const Variant noon = Variant::fromDate(46053.5), later = Variant::fromDate(46053.5 + 0.001 / 86'400);
+  for (const auto& [type, one, other] :
+       {std::tuple(QENumberValue, Variant(1.0), Variant(4294967296.0)), {QEDatetimeValue, noon, later}}) {
+    open(type, {one, other}, {other, one, other});
+    childData.isCaseSensitive = true;
+    attachKeyedRows({.patience = onlyFetching});
+    EXPECT_EQ(found(), (std::vector<Values>{{2}, {1, 3}}));
+    EXPECT_EQ(childData.walks, 1);
+  }
 }
 
 TEST_F(ManyKeys, AreFoundByLetterOnceTheSourceHasShownWhatItTakesForEqual) {
