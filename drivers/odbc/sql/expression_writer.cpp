@@ -20,6 +20,8 @@ enum Summary : std::uint32_t { none = 0, maximum = 3, minimum = 4, count = 5, di
 
 // Sources number them with 16 bits, some with a sign. StoredValues has no limit.
 constexpr std::size_t mostParameters = 30'000;
+// PostgreSQL's driver takes a longer description of them for a lost connection.
+constexpr std::size_t mostInferredParameters = 7'000;
 
 // By summary.
 constexpr std::u16string_view summaryOpenings[] = {
@@ -167,7 +169,8 @@ std::u16string ExpressionWriter::jsonValues(std::span<const DbValue* const> valu
 }
 
 bool ExpressionWriter::isFull(std::size_t more) const {
-  return !dialect_.hasLooseTypes && values_.size() + more > mostParameters;
+  const std::size_t most = dialect_.infersTypes ? mostInferredParameters : mostParameters;
+  return !dialect_.hasLooseTypes && values_.size() + more > most;
 }
 
 // Where each parameter costs a query of its own (see StoredValues), whole numbers are quicker without.
