@@ -305,11 +305,11 @@ TEST_F(QueriedRows, MeetThoseOfASqliteFile) {
 TEST_F(QueriedRows, HaveDatesBesideOneOfThousandsOfValues) {
   makeTable(u"visits", u"name VARCHAR(10), place VARCHAR(10), day DATE");
   run(u"INSERT INTO visits VALUES ('7999', 'here', '2026-01-05'), ('8000', 'there', '2026-01-06')");
-  SafeArray names(VT_BSTR, 8000);
-  const ArrayAccess<BSTR> elements(names.get());
-  for (std::int64_t i = 0; i < 8000; ++i) elements[static_cast<std::size_t>(i)] = Bstr(toText(i)).detach();
+  std::vector<std::u16string> names;
+  for (std::int64_t i = 0; i < 8000; ++i) names.push_back(toText(i));
+  const Variant list(StringVectorToSafeArray(names), VT_BSTR);
   require({u"visits.place", u"visits.day"});
-  const Rows rows = where(condition(u"visits.name", QESelectIfEqual, Variant(std::move(names), VT_BSTR)));
+  const Rows rows = where(condition(u"visits.name", QESelectIfEqual, list));
   ASSERT_EQ(rows.size(), 1);
   EXPECT_TRUE(rows[0].starts_with("here ")) << rows[0];
 }
