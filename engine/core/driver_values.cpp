@@ -81,9 +81,9 @@ class ToDriver {
   Owned<DbValue> convertSingle(const VARIANT& value) const {
     Owned<DbValue> converted;
     const DbErr status = VariantToDbValue(value, converted);
+    if (status == DbErr_NoError) return converted;
     if (VariantIsByteArray(value)) throw QEException(MapDriverStatusToHResult(status), message::binaryValue);
-    if (status != DbErr_NoError) throw QEException(ReportDriverError(session_, status, nullptr));
-    return converted;
+    throw QEException(ReportDriverError(session_, status, nullptr));
   }
 
   const SessionRef& session_;

@@ -53,7 +53,7 @@ bool KeyQuestion::Values::findSimilar(const RowKey& key, Visit&& visit) const {
 
 bool KeyQuestion::add(std::span<Variant> values, std::span<const RowKey> parts) {
   std::vector<bool> isThere(parts.size());
-  for (std::size_t i = 0; i < parts.size(); ++i) {
+  for (std::size_t i = 0; beside_ != Beside::Anything && i < parts.size(); ++i) {
     const RowKey& part = parts[i];
     const auto isOther = [&](std::size_t number) {
       const RowKey& other = values_[i].keys[number];
@@ -61,7 +61,6 @@ bool KeyQuestion::add(std::span<Variant> values, std::span<const RowKey> parts) 
       return !other.isSame(part) && other.loose == part.loose;
     };
     const Values& known = values_[i];
-    if (beside_ == Beside::Anything) break;
     if (beside_ == Beside::Unlike ? known.byLooseKey.find(part.loose, isOther) : known.findSimilar(part, isOther)) {
       ++leftOut_;
       return false;
