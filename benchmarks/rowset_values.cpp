@@ -3,7 +3,7 @@
 #include <benchmark/benchmark.h>
 
 #include "core/getters.h"
-#include "rowset/cqe_rowset.h"
+#include "rowset/surface/cqe_rowset.h"
 #include "session/cqe_session.h"
 
 namespace {

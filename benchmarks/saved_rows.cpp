@@ -1,7 +1,7 @@
 // Saving and loading a rowset, beside the same records written and read by hand, and beside zlib alone on the same
 // bytes.
 
-#include "rowset/saved_rows.h"
+#include "rowset/surface/saved_rows.h"
 
 #include <benchmark/benchmark.h>
 #include <sys/resource.h>
@@ -12,7 +12,7 @@
 #include "archive/endpoints.h"
 #include "core/collection.h"
 #include "core/variants.h"
-#include "rowset/cqe_rowset.h"
+#include "rowset/surface/cqe_rowset.h"
 #include "session/cqe_session.h"
 
 namespace {

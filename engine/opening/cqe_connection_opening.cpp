@@ -10,8 +10,8 @@
 #include "opening/open_rowsets.h"
 #include "query/cqe_query_info.h"
 #include "query/prepare_query.h"
-#include "rowset/cqe_rowset.h"
-#include "rowset/driver_rows.h"
+#include "rowset/driver/driver_rows.h"
+#include "rowset/surface/cqe_rowset.h"
 #include "session/tables/cqe_parameter_values.h"
 
 namespace tv {

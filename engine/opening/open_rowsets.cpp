@@ -2,12 +2,12 @@
 
 #include "core/getters.h"
 #include "query/prepare_query.h"
-#include "rowset/arranged_rows.h"
-#include "rowset/cqe_rowset.h"
-#include "rowset/driver_rows.h"
-#include "rowset/joined_rows.h"
-#include "rowset/keyed_rows.h"
-#include "rowset/rowset_rows.h"
+#include "rowset/driver/driver_rows.h"
+#include "rowset/joining/joined_rows.h"
+#include "rowset/joining/keyed_rows.h"
+#include "rowset/keeping/arranged_rows.h"
+#include "rowset/keeping/rowset_rows.h"
+#include "rowset/surface/cqe_rowset.h"
 #include "session/tables/cqe_table.h"
 
 namespace tv {

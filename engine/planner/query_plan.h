@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "query/cqe_query_info.h"
-#include "rowset/row_arrangement.h"
+#include "rowset/keeping/row_arrangement.h"
 
 // A query becomes a tree of queries that one connection each can answer. The engine joins their rows: for a row of
 // a node it looks up the matching rows of the nodes below.

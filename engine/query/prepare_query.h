@@ -1,7 +1,7 @@
 #pragma once
 
 #include "query/query_parts.h"
-#include "rowset/prepared_query.h"
+#include "rowset/driver/prepared_query.h"
 
 namespace tv {
 

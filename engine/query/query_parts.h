@@ -6,7 +6,7 @@
 #include "criteria/cqe_link.h"
 #include "criteria/cqe_sort_fields.h"
 #include "query/cqe_top_n_info.h"
-#include "rowset/driver_query_options.h"
+#include "rowset/driver/driver_query_options.h"
 #include "session/tables/cqe_fields.h"
 #include "session/tables/cqe_parameter_values.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "query/cqe_query_info.h"
-#include "rowset/row_arrangement.h"
+#include "rowset/keeping/row_arrangement.h"
 #include "semlar_view/semlar_view_source.h"
 
 namespace tv {

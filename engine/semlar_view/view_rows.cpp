@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "core/report_objects.h"
-#include "rowset/cqe_rowset_column.h"
-#include "rowset/cqe_rowset_columns.h"
+#include "rowset/surface/cqe_rowset_column.h"
+#include "rowset/surface/cqe_rowset_columns.h"
 
 namespace tv {
 

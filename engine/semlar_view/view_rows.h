@@ -1,6 +1,6 @@
 #pragma once
 
-#include "rowset/cqe_rowset.h"
+#include "rowset/surface/cqe_rowset.h"
 #include "semlar_view/view_query.h"
 
 namespace tv {

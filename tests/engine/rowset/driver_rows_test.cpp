@@ -1,4 +1,4 @@
-#include "rowset/driver_rows.h"
+#include "rowset/driver/driver_rows.h"
 
 #include <set>
 

@@ -2,7 +2,7 @@
 
 #include "criteria/cqe_link_node.h"
 #include "engine/rowset/rowset_fixture.h"
-#include "rowset/joined_rows.h"
+#include "rowset/joining/joined_rows.h"
 
 namespace tv {
 namespace {

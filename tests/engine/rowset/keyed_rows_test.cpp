@@ -1,4 +1,4 @@
-#include "rowset/keyed_rows.h"
+#include "rowset/joining/keyed_rows.h"
 
 #include <tvplatform/text.h>
 

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "core/errors.h"
-#include "rowset/cqe_rowset.h"
+#include "rowset/surface/cqe_rowset.h"
 
 namespace tv {
 

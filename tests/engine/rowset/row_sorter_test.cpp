@@ -1,4 +1,4 @@
-#include "rowset/row_sorter.h"
+#include "rowset/keeping/row_sorter.h"
 
 #include <gtest/gtest.h>
 #include <tvplatform/text.h>
@@ -7,7 +7,7 @@
 #include <random>
 
 #include "core/variants.h"
-#include "rowset/sort_key.h"
+#include "rowset/keeping/sort_key.h"
 
 namespace tv {
 namespace {

@@ -6,7 +6,7 @@
 #include "core/messages.h"
 #include "engine/archive/byte_stream.h"
 #include "engine/rowset/rowset_fixture.h"
-#include "rowset/rowset_rows.h"
+#include "rowset/keeping/rowset_rows.h"
 #include "temporary_directory.h"
 
 namespace tv {

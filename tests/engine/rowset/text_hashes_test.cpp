@@ -1,4 +1,4 @@
-#include "rowset/text_hashes.h"
+#include "rowset/joining/text_hashes.h"
 
 #include <gtest/gtest.h>
 #include <tvplatform/text.h>

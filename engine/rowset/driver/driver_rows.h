@@ -1,0 +1,200 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <span>
+
+#include "criteria/source_abilities.h"
+#include "driver/record_pool.h"
+#include "driver/rowset_handle.h"
+#include "rowset/driver/prepared_query.h"
+#include "rowset/surface/row_source.h"
+#include "session/cqe_connection.h"
+
+namespace tv {
+
+// The rows of a query that a connection's driver runs.
+class DriverRows final : public RowSource {
+ public:
+  // Runs the query with the first move to the first row. When only the columns are wanted, the driver's rowset
+  // closes once they are known, so that it locks nothing; who reads rows after all runs the query again. But a command
+  // that may change something runs once: whoever opens it next gets these rows.
+  DriverRows(ComPtr<CQEConnection> connection, PreparedQuery query, bool forSchemaOnly = false);
+  // Rows that the driver has already.
+  DriverRows(ComPtr<CQEConnection> connection, RowsetHandle rowset);
+  ~DriverRows() override;
+
+  // For a rowset of which every value is read, forward: the driver is asked for many records at once.
+  void goForwardOnly() { goesForwardOnly_ = true; }
+
+  void listen(RowSourceListener& listener) override { listener_ = &listener; }
+
+  QERowsetStateEnum state() override;
+  void close() override;
+  bool cancel() override;
+
+  ColumnFields columnFields() override;
+  void useClientBuffers(std::vector<ComPtr<CQEClientBindingInfo>> buffers) override;
+  bool usesClientBuffer(std::size_t column) const override;
+
+  bool canScroll() const override { return !goesForwardOnly_ && !pool_ && (isBound_ || !isToReadAhead()); }
+  bool comparesTextsByLetter() override;
+  bool restrictTo(const ParentLink& link) override;
+  void invalidate() override;
+  Landing move(RowMove move) override;
+  RowConditions conditions() override;
+  void read(std::size_t column, Variant& value) override;
+  const Variant* keptValue(std::size_t column) override;
+  std::size_t readRows(std::span<const std::size_t> columns, std::size_t maximum,
+                       std::vector<Variant>& values) override;
+  std::size_t readAhead(std::span<const std::size_t> columns, std::size_t maximum,
+                        std::vector<Variant>& values) override;
+
+  std::int32_t bookmark() override;
+  Landing moveToBookmark(std::int32_t bookmark) override;
+  std::int32_t rowCount() override;
+  ComPtr<IQEParameterValues> parameterOutputValues() override;
+
+ private:
+  struct Column {
+    std::u16string name = {};
+    std::u16string fullName = {};
+    QEValueTypeEnum type = QEUnknownValue;
+    std::int32_t size = 0;
+
+    std::size_t place = 0;  // in the order of reading
+    DbHandle binding = 0;
+    bool wasRequested = false;
+    std::optional<Variant> value = {};  // read ahead of being asked for
+
+    std::span<std::byte> clientBuffer = {};  // where the driver writes the values to
+    bool isNull = true;                      // of the buffer, like its type
+    std::uint32_t returnedType = QEUnknownValue;
+
+    bool mayBeLong() const { return type == QEMemoValue || type == QEBlobValue; }
+    DbDll::BoundColumn bound() const {
+      return {binding, static_cast<std::uint32_t>(type), static_cast<std::uint32_t>(size)};
+    }
+  };
+  // What the driver gets to run the query, and gets again as long as that goes on.
+  struct Execution {
+    Execution();  // defined outside, where the members' values are known
+    Execution(const Execution&) = delete;
+    ~Execution();
+
+    std::u16string commandText;
+    const DbQueryOptionsBlock* options = nullptr;
+    std::vector<Owned<DbBindInfo>> clientBuffers;
+    std::vector<DbBindInfo> clientBufferRecords;
+    std::vector<DbValue*> output;  // of each parameter value, unless null
+  };
+  // The arguments of a read that writes to client buffers, one of each for a column.
+  struct BufferedRead {
+    std::vector<DbHandle> bindings;
+    std::vector<std::uint32_t> types;
+    std::vector<std::uint32_t> sizes;
+    std::vector<std::uint16_t> nulls;
+    std::vector<std::uint32_t> returnedTypes;
+    std::vector<std::uint32_t> valueFlags;
+  };
+  // Records that were read at once.
+  struct Block {
+    std::vector<Variant> values = {};
+    std::size_t next = 0;             // value, that of the next record
+    std::vector<Variant> ahead = {};  // of the records behind them
+    std::size_t size = 4;             // of the next block, in records: the first ones don't wait for many others
+    DbErr status = DbErr_NoError;     // of the read behind them all
+  };
+  // The rows from either end of the rowset to the current one: 1 is the first or the last row, 0 stands before or
+  // behind them all; both are 0 when there are none. Nothing when it isn't known.
+  struct Place {
+    std::optional<std::int64_t> fromFirst = {};
+    std::optional<std::int64_t> fromLast = {};
+  };
+  static const Place beforeFirst;
+  static const Place behindLast;
+  static const Place withoutRows;
+
+  [[noreturn]] void fail(DbErr status, const Owned<DbErrorInfo>& error = {}) const;
+  [[noreturn]] void failRead(DbErr status);
+  SessionRef session() const { return connection_->session(); }
+
+  // ---- The driver's rowset ----
+  void open();
+  void prepareExecution();
+  void describeClientBuffers();
+  void buildCommandText();
+  void selectRows();
+  DbErr execute(Owned<DbErrorInfo>& error);
+  void prepareReading();
+  void release();
+  DbErr closeRowset(Owned<DbErrorInfo>& error);
+  DbErr closeWithEvents(Owned<DbErrorInfo>& error);
+
+  // ---- Columns ----
+  void describeColumns();
+  std::size_t columnAt(std::size_t readingPosition) const;
+  void bindColumns();
+  void bindColumn(Column& column, std::uint32_t ordinal);
+  void unbindColumns();
+  bool isToReadAhead() const;
+  bool canReadBlocks() const;
+  void startReadingAhead();
+
+  // ---- Rows ----
+  Landing moveToEnd(RowMove end);
+  void restart(bool toFirst);
+  Landing step(bool forward);
+  DbErr readRecord(DbReadDirection direction, DbHandle bookmark, bool isFirstRead);
+  std::size_t rowsAtHand() const;
+  DbErr readRecordOfBlock(DbReadDirection direction, bool isFirstRead);
+  void readBlock(DbReadDirection direction, bool isFirstRead);
+  DbErr readIntoClientBuffers(DbReadDirection direction, DbHandle bookmark, bool isFirstRead);
+  bool isExactInBuffer(const Column& column) const;
+  void readClientBuffer(const Column& column, Variant& value) const;
+  DbErr readWantedValues();
+  void readUsualValues();
+  void forgetValues();
+  void freeBookmarks();
+
+  const ComPtr<CQEConnection> connection_;
+  const std::shared_ptr<DbDll> dbDll_;
+  PreparedQuery query_;
+  const SourceAbilities abilities_;
+  const bool fetchesSequentially_;  // every value, in the order of the columns
+  const bool runsOnce_ = false;     // for it may change something: its rows are kept instead
+  bool hasRun_ = false;             // and did so since the host opened the rowset
+  bool forSchemaOnly_ = false;
+  bool isAttached_ = false;
+  RowSourceListener* listener_ = nullptr;
+
+  QERowsetStateEnum state_ = QERowsetClosed;
+  std::optional<Execution> execution_;  // the latest one
+  RowsetHandle rowset_;
+  bool canRewind_;
+  ParentLink parentLink_;
+  bool hasOtherRows_ = false;  // those of the parent's former row
+
+  std::vector<Column> columns_;  // as hosts see them
+  std::vector<FieldDescription> ownFields_;
+  std::vector<ComPtr<CQEClientBindingInfo>> clientBuffers_;
+  bool isBound_ = false;                          // all columns
+  bool hasNewBuffers_ = false;                    // to which the next read is the first to write
+  std::vector<DbDll::BoundColumn> boundColumns_;  // in the order of reading
+  std::unique_ptr<DbRecordPool> pool_;
+  bool goesForwardOnly_ = false;
+  bool readsBlocks_ = false;
+  Block block_;
+  std::span<Variant> record_;  // the current one's values, if it was read ahead
+
+  std::vector<DbDll::BoundColumn> usualColumns_;  // those that the host reads of each row
+  std::vector<Variant*> usualValues_;
+  BufferedRead bufferedRead_;
+  Owned<DbErrorInfo> readError_;  // one for all reads, of which there are many
+
+  Place place_;
+  std::vector<DbHandle> bookmarks_;
+  std::optional<std::int32_t> currentBookmark_;
+};
+
+}  // namespace tv

@@ -1,0 +1,42 @@
+#include "rowset/surface/field_value.h"
+
+#include <tvplatform/text.h>
+
+#include "core/getters.h"
+#include "core/numbers.h"
+
+namespace tv {
+
+namespace {
+
+void convertArray(Variant& value, VARTYPE type) {
+  if (type != VT_BSTR) value.clear();
+  else if (VariantIsByteArray(value)) value = Variant(ByteArrayToHexString(value));
+}
+
+void trimEnd(Variant& value) {
+  const std::u16string_view text = view(value.bstrVal);
+  const std::u16string_view trimmed = trimRight(text);
+  if (trimmed.size() < text.size()) value = Variant(trimmed);
+}
+
+}  // namespace
+
+QEValueTypeEnum typeOfValues(IQEField& field) {
+  const QEValueTypeEnum type = ask(&field, &IQEField::get_DataType, QEUnknownValue);
+  const auto summary = query<IQESummaryField>(&field);
+  const bool isAverage = ask(summary.get(), &IQESummaryField::get_SummaryOperation) == QESummaryOp_Average;
+  return isAverage && (type <= QEInt32uValue || type == QEInt64sValue || type == QEInt64uValue) ? QENumberValue : type;
+}
+
+void ConvertToFieldType(Variant& value, VARTYPE type) {
+  if (HasFieldType(value, type)) return;
+  if (value.vt == VT_R4) value = Variant(RoundFloatToSevenDigits(value.fltVal));
+  if (value.vt != type) {
+    if (value.vt & VT_ARRAY) convertArray(value, type);
+    else VariantChangeType(&value, &value, 0, type);
+  }
+  if (value.vt == VT_BSTR) trimEnd(value);
+}
+
+}  // namespace tv

@@ -1,0 +1,153 @@
+#pragma once
+
+#include <tvplatform/values.h>
+#include <tvqe/rowset.h>
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <variant>
+#include <vector>
+
+#include "rowset/surface/cqe_client_binding_info.h"
+#include "session/tables/field_description.h"
+
+namespace tv {
+
+enum class RowMove { First, Next, Previous, Last };
+
+enum class Landing {
+  Row,
+  SameRow,      // the wanted row was the current one already
+  NoRow,        // there is none further in this direction
+  Pending,      // the source is opening; the first row is still to come
+  ColumnsOnly,  // it was opened for these; the next move is to the first row
+};
+
+// What the columns of a rowset stand for: fields that exist elsewhere, which the source keeps alive, or new
+// ones that belong to the rowset's own table.
+using ColumnFields = std::variant<std::vector<ComPtr<IQEField>>, std::vector<FieldDescription>>;
+
+// What rows must be held to because the source doesn't see to it.
+struct RowConditions {
+  ComPtr<IQERangeInfoNode> criteria;           // null: every row belongs to the rowset
+  ComPtr<IQEParameterValues> parameterValues;  // of the parameters among the criteria
+};
+
+// Which rows belong to the current row of the parent rowset.
+struct ParentLink {
+  bool hasParent = false;
+  ComPtr<IQERangeInfoNode> criteria = {};  // null: all of them, or none that the source can test
+  std::uint32_t maximumRows = 0;           // more aren't read; 0: no limit
+};
+
+// A value that the rows of the parent's current row have in a column.
+struct KeyValue {
+  std::size_t column;
+  const VARIANT* value;  // not null
+};
+
+// Where the next rows of the parent have their keys; null when that isn't known.
+struct NextKeys {
+  class RowSource* rows = nullptr;
+  std::span<const std::size_t> columns = {};
+};
+
+enum class RowsByKey {
+  Unknown,  // the source is to be restricted by criteria
+  Found,    // it has just these rows ready
+  Similar,  // it has them ready among others, which the rowset leaves out
+};
+
+// What a source tells while a call to it runs. It must stand to be asked then: for values before it closes, for its
+// state at any time.
+class RowSourceListener {
+ public:
+  virtual void openComplete(QEEventStatusEnum status) = 0;
+  virtual void willClose() = 0;
+  virtual void closed(QEEventStatusEnum status) = 0;
+  virtual std::u16string_view rowsetName() const = 0;
+
+ protected:
+  ~RowSourceListener() = default;
+};
+
+// Where the rows of a rowset come from: a driver, a collection, an archive, other rowsets. It has a current row and
+// reads values of it when asked. Everything that all rowsets share is CQERowset's: events, children, null records,
+// columns with their values, the checks before a move and the rows that don't belong to the parent's.
+//
+// A failure is thrown, reported already or as a QEException that says how. Only one call runs at a time.
+class RowSource {
+ public:
+  virtual ~RowSource() = default;
+
+  virtual void listen(RowSourceListener&) {}
+
+  // ---- State ----
+
+  // An asynchronous open goes on here. When it fails, that is thrown, and the next answer is QERowsetClosed.
+  virtual QERowsetStateEnum state() = 0;
+  virtual void close() = 0;                // nothing when it is closed
+  virtual bool cancel() { return false; }  // false: this kind of source can't
+
+  // ---- Columns ----
+
+  // Asked for once they are there: a command's columns are known when it has run.
+  virtual ColumnFields columnFields() = 0;
+  // Has the source write values into the host's memory from the next move on.
+  virtual void useClientBuffers(std::vector<ComPtr<CQEClientBindingInfo>>) {}
+  virtual bool usesClientBuffer(std::size_t) const { return false; }
+
+  // ---- Rows ----
+
+  // Whether it can go back, to the last row and to bookmarks.
+  virtual bool canScroll() const { return false; }
+  // Whether hosts are told by S_FALSE, or an error, that there is no row; otherwise only by EOF.
+  virtual bool reportsNoRow() const { return true; }
+
+  // From the next move to the first or last row on. True: the source gives no other rows. False: the rowset is to look
+  // at each one.
+  virtual bool restrictTo(const ParentLink&) { return false; }
+  // The same when the rows are those with certain values.
+  virtual bool findsRowsByKey() const { return false; }
+  // Whether texts are equal for it only if they have the same letters, and each column ignores the case of all from A
+  // to Z or of none.
+  virtual bool comparesTextsByLetter() { return false; }
+  virtual RowsByKey findRows(std::span<const KeyValue>, const NextKeys&) { return RowsByKey::Unknown; }
+  // Rows that were kept may be out of date.
+  virtual void forgetRows() {}
+  // The current row is forgotten. The next move is to the first or last row.
+  virtual void invalidate() {}
+  // A rowset that isn't open yet, or not any more, opens with a move to the first row. From behind the last row
+  // Previous goes to the last one, and from before the first Next to the first.
+  virtual Landing move(RowMove move) = 0;
+  // Whether it is known that no row follows the current one.
+  virtual bool isOnLastRow() const { return false; }
+  virtual RowConditions conditions() { return {}; }
+
+  // The value in the current row, as the source has it; an empty one is null.
+  virtual void read(std::size_t column, Variant& value) = 0;
+  // The same where it is kept until the next call that moves. Null: it is to be read.
+  virtual const Variant* keptValue(std::size_t) { return nullptr; }
+  // All of them, column after column, if they are kept like that until the next call that moves.
+  virtual const Variant* keptRow() { return nullptr; }
+
+  // For work on many rows: appends the values of the given columns, row after row, and gives the number of rows. Those
+  // that the rowset would leave out are among them.
+  // Starts behind the current row and leaves the last one current; fewer rows than the maximum are the end.
+  virtual std::size_t readRows(std::span<const std::size_t> columns, std::size_t maximum, std::vector<Variant>& values);
+
+  // Appends what rows that may follow have there, row after row, and gives their number. The current row stays. Where
+  // there are fewer than the maximum, the end is near.
+  virtual std::size_t readAhead(std::span<const std::size_t>, std::size_t, std::vector<Variant>&) { return 0; }
+
+  // A bookmark is a number that is good until the source closes. Both throw for one that isn't.
+  virtual std::int32_t bookmark();
+  virtual Landing moveToBookmark(std::int32_t bookmark);
+
+  virtual std::int32_t rowCount() { return 0; }  // 0: not known
+  // Null when there are none.
+  virtual ComPtr<IQEParameterValues> parameterOutputValues() { return nullptr; }
+};
+
+}  // namespace tv
