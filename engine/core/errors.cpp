@@ -4,9 +4,11 @@
 #include <tvplatform/values.h>
 
 #include <algorithm>
+#include <cstdio>
 #include <iterator>
 
 #include "core/cqe_errors.h"
+#include "core/getters.h"
 #include "core/logging.h"
 #include "core/messages.h"
 #include "core/texts.h"
@@ -110,6 +112,30 @@ HRESULT withoutFailing(HRESULT result, Action action) {
   return result;
 }
 
+std::u16string textOfMessage(const SessionRef& session, std::uint32_t messageId,
+                             const std::vector<std::u16string>& arguments) {
+  if (messageId == 0) return {};
+  std::u16string text = loadMessage(messageId, session ? session->getLanguageCode() : std::u16string());
+  SubstituteMessageArguments(text, arguments);
+  return text;
+}
+
+// In a catch block. An exception without a message may have been reported already, as drivers' failures are.
+std::u16string textOfException(const SessionRef& session) {
+  try {
+    throw;
+  } catch (const QEException& exception) {
+    if (exception.messageId() != 0) return textOfMessage(session, exception.messageId(), exception.arguments());
+    const ComPtr<IQEErrors> errors = session ? session->lastError() : nullptr;
+    ComPtr<IQEError> error;
+    const bool isReported = errors && SUCCEEDED(errors->get_Item(0, error.put())) &&
+                            ask(error.get(), &IQEError::get_ErrorCode) == exception.result();
+    return isReported ? ask(error.get(), &IQEError::get_ErrorMessage) : std::u16string();
+  } catch (...) {
+    return {};
+  }
+}
+
 }  // namespace
 
 HRESULT resultOfException() {
@@ -126,18 +152,23 @@ HRESULT resultOfException() {
   }
 }
 
+void logException(const SessionLink& session, std::u16string_view consequence, std::source_location place) {
+  if (!isLoggingLevelEnabled(1)) return;
+  const HRESULT result = resultOfException();
+  withoutFailing(result, [&] {
+    char code[16];
+    std::snprintf(code, sizeof code, "0x%08X", static_cast<unsigned>(result));
+    const std::u16string cause = fromUtf8(code) + u" " + textOfException(session.lock());
+    logRuntimeInfo(1, std::u16string(consequence) + u" The cause: " + cause, place);
+  });
+}
+
 HRESULT ReportError(const SessionRef& session, HRESULT result, std::uint32_t messageId,
                     const std::vector<std::u16string>& arguments, std::source_location place) {
   if (SUCCEEDED(result)) return result;
   if (messageId == 0 && result == E_OUTOFMEMORY) messageId = message::outOfMemory;
-  return withoutFailing(result, [&] {
-    std::u16string text;
-    if (messageId != 0) {
-      text = loadMessage(messageId, session ? session->getLanguageCode() : std::u16string());
-      SubstituteMessageArguments(text, arguments);
-    }
-    RaiseErrorObject(session, result, text, place);
-  });
+  return withoutFailing(
+      result, [&] { RaiseErrorObject(session, result, textOfMessage(session, messageId, arguments), place); });
 }
 
 HRESULT RaiseErrorObject(const SessionRef& session, HRESULT result, const std::u16string& text,

@@ -36,6 +36,9 @@ inline void ThrowIfFailed(HRESULT result) {
 
 // In a catch block: the result that stands for the exception, where there is no session to report to.
 HRESULT resultOfException();
+// In a catch block that goes on another way: logs what follows from the exception, and its cause. Hosts see nothing.
+void logException(const SessionLink& session, std::u16string_view consequence,
+                  std::source_location place = std::source_location::current());
 
 // Each report makes an error object, which becomes the thread's error information and the session's
 // latest error, and gives the result back. A success is no error and leaves everything as it was.

@@ -10,21 +10,9 @@
 
 #include "core/session_link.h"
 #include "rowset/joining/hash_lists.h"
-#include "rowset/joining/row_key.h"
+#include "rowset/joining/key_columns.h"
 
 namespace tv {
-
-// A column whose values are a part of the key.
-struct KeyColumn {
-  std::size_t column;
-  QEValueTypeEnum type;
-  ComPtr<IQEField> field;
-  bool comparesByLetter = false;         // texts, see RowSource
-  std::optional<bool> ignoresCase = {};  // of letters from A to Z, once that is known
-  int differentCases = 0;                // times that it didn't seem so
-
-  std::optional<RowKey> keyOf(const VARIANT& value) const { return RowKey::of(value, type, comparesByLetter); }
-};
 
 // Keys that a source is asked for at once.
 class KeyQuestion {

@@ -1,56 +1,17 @@
 #include "core/logging.h"
 
 #include <gtest/gtest.h>
-#include <tvplatform/registry.h>
 
-#include <iostream>
 #include <thread>
 
 #include "core/errors.h"
 #include "core/messages.h"
-#include "driver/search_path.h"
-#include "modules/tvlogger.h"
-#include "temporary_directory.h"
+#include "engine/core/test_logger.h"
 
 namespace tv {
 namespace {
 
-constexpr std::u16string_view loggerKey = u"Software\\Orvella\\10.0\\Tavrin Reports";
-
-// A process loads its logger once or never, so each test has a process of its own.
-class Logging : public testing::Test {
- protected:
-  Logging() { GTEST_FLAG_SET(death_test_style, "threadsafe"); }
-
-  template <class Test>
-  void inFreshProcess(Test test) {
-    EXPECT_EXIT(std::exit(runWithOwnStore(test)), testing::ExitedWithCode(0), "");
-  }
-
-  template <class Test>
-  static int runWithOwnStore(Test test) {
-    const TemporaryDirectory store;
-    useRegistryStore(store.path() / "user", store.path() / "machine");
-    test();
-    // Failures of this process aren't printed otherwise.
-    const testing::TestResult& result = *testing::UnitTest::GetInstance()->current_test_info()->result();
-    for (int i = 0; i < result.total_part_count(); ++i) std::cerr << result.GetTestPartResult(i).message();
-    return result.Failed();
-  }
-
-  static void installLoggerFor(RegistryRoot root) {
-    writeRegistryValue(root, loggerKey, u"CommonFiles", GetModuleDirectory(nullptr) + u"test_modules/");
-  }
-
-  // The script stays the same when the engine unloads the logger and loads it again.
-  static LoggerScript& installLogger() {
-    installLoggerFor(RegistryRoot::localMachine);
-    const ModuleHandle module = loadModule(GetModuleDirectory(nullptr) + u"test_modules/tvlogger.dll");
-    return *reinterpret_cast<GetLoggerScript*>(findExport(module, "getLoggerScript"))();
-  }
-};
-
-TEST_F(Logging, StaysSilentWithoutLoggerAndDoesNotLookAgain) {
+TEST(Logging, StaysSilentWithoutLoggerAndDoesNotLookAgain) {
   inFreshProcess([] {
     // The user's own settings have no say.
     installLoggerFor(RegistryRoot::currentUser);
@@ -70,7 +31,7 @@ TEST_F(Logging, StaysSilentWithoutLoggerAndDoesNotLookAgain) {
   });
 }
 
-TEST_F(Logging, LogsUpToLevelTwenty) {
+TEST(Logging, LogsUpToLevelTwenty) {
   inFreshProcess([] {
     LoggerScript& script = installLogger();
     script.level = 50;
@@ -84,7 +45,7 @@ TEST_F(Logging, LogsUpToLevelTwenty) {
   });
 }
 
-TEST_F(Logging, ReportsAssertionsWhileTheLoggerWantsThem) {
+TEST(Logging, ReportsAssertionsWhileTheLoggerWantsThem) {
   inFreshProcess([] {
     LoggerScript& script = installLogger();
     int evaluations = 0;
@@ -116,7 +77,7 @@ TEST_F(Logging, ReportsAssertionsWhileTheLoggerWantsThem) {
   });
 }
 
-TEST_F(Logging, MessagesWithoutArgumentsAreNoMistake) {
+TEST(Logging, MessagesWithoutArgumentsAreNoMistake) {
   inFreshProcess([] {
     LoggerScript& script = installLogger();
     script.assertionsEnabled = true;
@@ -126,7 +87,7 @@ TEST_F(Logging, MessagesWithoutArgumentsAreNoMistake) {
   });
 }
 
-TEST_F(Logging, UnloadsWhileOtherThreadsLog) {
+TEST(Logging, UnloadsWhileOtherThreadsLog) {
   inFreshProcess([] {
     installLoggerFor(RegistryRoot::localMachine);
     std::jthread other([](std::stop_token stop) {

@@ -6,6 +6,7 @@
 #include <random>
 
 #include "criteria/cqe_link_node.h"
+#include "engine/core/test_logger.h"
 #include "engine/rowset/rowset_fixture.h"
 
 namespace tv {
@@ -347,6 +348,44 @@ TEST_F(KeyedRowsTest, FailureWhileAllIsFetchedLeavesTheLookUps) {
   };
   attachKeyedRows({.patience = onlyFetching});
   EXPECT_EQ(found(), (std::vector<Values>{{1}, {2}}));
+}
+
+// The fixture is made by hand: its session must be the first of the process, which loads the logger.
+TEST(KeyedRows, LogsWhyItGivesUpAWay) {
+  struct Join final : ManyKeys {
+    void TestBody() override {}
+
+    std::u16string firstLogLine(LoggerScript& logger, KeyedRowsLimits limits, bool listsFail) {
+      open(u"Key ", u"key ");
+      parentData.rows.resize(50);
+      expected.resize(50);
+      childData.whileMoving = [&](RowSourceListener*) {
+        const auto criteria = childData.parent.criteria;
+        if (listsFail && criteria && VariantIsArray(ask(criteria.get(), &IQERangeInfoNode::get_Value)))
+          throw QEException(RaiseErrorObject(session->sessionLink().lock(), E_FAIL, u"Too many values."));
+      };
+      attachKeyedRows(limits);
+      logger.lines.clear();
+      EXPECT_EQ(found(), expected);
+      const auto line =
+          std::ranges::find_if(logger.lines, [](const auto& text) { return text.starts_with(u"A join"); });
+      return line == logger.lines.end() ? u"" : *line;
+    }
+  };
+  inFreshProcess([] {
+    LoggerScript& logger = installLogger();
+    logger.level = 1;
+    Join join;
+    EXPECT_EQ(join.firstLogLine(logger, {.patience = onlyFetching}, false), u"");
+    EXPECT_EQ(join.firstLogLine(logger, {.patience = onlyLookUps}, true),
+              u"A join can't look up so many keys at once. It asks for fewer. The cause: 0x80004005 Too many values.");
+
+    setenv("TMPDIR", "/proc", 1);  // where no file can be made
+    // The wanted rows have room in memory, all rows haven't.
+    const std::u16string line = join.firstLogLine(logger, {.bytes = 20'000, .patience = onlyFetching}, false);
+    EXPECT_TRUE(line.starts_with(u"A join can't fetch all rows")) << toUtf8(line);
+    EXPECT_NE(line.find(u"/proc"), line.npos) << toUtf8(line);
+  });
 }
 
 }  // namespace
