@@ -13,21 +13,21 @@ inline std::size_t placeOfHash(std::uint32_t hash, std::size_t tableSize) {
   return (hash ^ (hash >> 15)) & (tableSize - 1);
 }
 
-// Finds things that lie in a row elsewhere by a hash of each.
+// A hash table of numbers, for items that its user keeps in a vector.
 class HashLists {
  public:
   std::size_t size() const { return links_.size(); }
   void clear() { *this = {}; }
 
-  // Of the next thing in the row.
+  // Adds the hash of the next item, whose number is size().
   void add(std::uint32_t hash) {
     links_.push_back({hash, none});
     if (links_.size() > heads_.size()) return grow();
     link(links_.size() - 1);
   }
 
-  // Calls `visit` with the number of each thing that has the hash, and perhaps of others, until it returns true.
-  // Whether it did.
+  // Calls `visit` with the number of each item that has the hash, and perhaps of others. Stops and returns true when
+  // `visit` does.
   template <class Visit>
   bool find(std::uint32_t hash, Visit&& visit) const {
     if (heads_.empty()) return false;

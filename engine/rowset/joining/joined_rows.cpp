@@ -18,8 +18,8 @@ struct JoinedRows::Node {
   std::vector<std::unique_ptr<Node>> unlinked;  // children whose every row goes with every row of this one
   std::vector<std::unique_ptr<Node>> linked;
 
-  std::size_t active = 0;     // of the linked children, when one after the other shows its rows
-  bool wereAdvanced = false;  // of children that go side by side
+  std::size_t active = 0;     // the linked child that shows its rows, for QEChildLookup_OneAtATime
+  bool wereAdvanced = false;  // whether children that go side by side have left their first rows
   bool repeats = false;       // stays on its only row for all of its parent's
   bool isTorn = false;        // a failure may have left children on rows that don't go together
 
@@ -80,7 +80,7 @@ const Variant* JoinedRows::keptValue(std::size_t column) {
 
 void JoinedRows::useClientBuffers(std::vector<ComPtr<CQEClientBindingInfo>> buffers) {
   clientBuffers_ = std::move(buffers);
-  // New ones come with the next move to the first row, but the host may free the earlier ones now.
+  // The rowsets get the new buffers with the next move to the first row, but the host may free the earlier ones now.
   for (const auto& rowset : rowsets_) rowset->useClientBuffers({});
 }
 
@@ -124,20 +124,21 @@ bool JoinedRows::moveToFirst(Node& node) {
   // What has opened meanwhile isn't opened again.
   if (!std::exchange(isPending_, false) && !node.rowset->isFresh()) ThrowIfFailed(node.rowset->Invalidate());
   if (!node.rowset->advance(QEMoveFirst)) return false;  // no row at all, or none for this row of its parent
-  return inOnePiece(node, &JoinedRows::findChildRows) || moveToNext(node, false);
+  return moveChildren(node, &JoinedRows::findChildRows) || moveToNext(node, false);
 }
 
 bool JoinedRows::moveToNext(Node& node, bool childrenFirst) {
   if (!node.rowset->isOnRow()) return false;
-  if (childrenFirst && node.hasChildren() && !node.isTorn && inOnePiece(node, &JoinedRows::findNextChildRows))
+  if (childrenFirst && node.hasChildren() && !node.isTorn && moveChildren(node, &JoinedRows::findNextChildRows))
     return true;
   do {
     if (node.rowset->isOnLastRow() || !node.rowset->advance(QEMoveNext)) return false;
-  } while (!inOnePiece(node, &JoinedRows::findChildRows));
+  } while (!moveChildren(node, &JoinedRows::findChildRows));
   return true;
 }
 
-bool JoinedRows::inOnePiece(Node& parent, bool (JoinedRows::*find)(Node&)) {
+// Calls `find`, and leaves the parent marked as torn if that throws.
+bool JoinedRows::moveChildren(Node& parent, bool (JoinedRows::*find)(Node&)) {
   parent.isTorn = parent.hasSeveralChildren();
   const bool isFound = (this->*find)(parent);
   parent.isTorn = false;
@@ -151,7 +152,7 @@ bool JoinedRows::moveOrUseNulls(Node& child) {
   return child.isOuterJoined;
 }
 
-// For a new row of the parent.
+// Moves the children to their first rows for a new row of the parent.
 bool JoinedRows::findChildRows(Node& parent) {
   parent.active = parent.linked.size();
   parent.wereAdvanced = false;
@@ -184,7 +185,7 @@ bool JoinedRows::startLinked(Node& parent) {
   return isFound;
 }
 
-// The first child from there on that has rows shows them, while the others show nulls.
+// Beginning at `from`, the first child that has rows shows them, while the others show nulls.
 bool JoinedRows::startOneAtATime(Node& parent, std::size_t from) {
   for (parent.active = from; parent.active < parent.linked.size(); ++parent.active) {
     Node& child = *parent.linked[parent.active];

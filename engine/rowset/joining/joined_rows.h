@@ -10,7 +10,7 @@ namespace tv {
 // The rows of a tree of rowsets as one flat list: each row of a parent with those that its children have for it.
 class JoinedRows final : public RowSource {
  public:
-  // Rows must meet the conditions, which the rowsets of the tree can't see to alone.
+  // The conditions are those that no single rowset of the tree can test. Each joined row must meet them.
   JoinedRows(ComPtr<CQERowset> root, RowConditions conditions);
   ~JoinedRows() override;
 
@@ -39,7 +39,7 @@ class JoinedRows final : public RowSource {
 
   bool moveToFirst(Node& node);
   bool moveToNext(Node& node, bool childrenFirst);
-  bool inOnePiece(Node& parent, bool (JoinedRows::*find)(Node&));
+  bool moveChildren(Node& parent, bool (JoinedRows::*find)(Node&));
   bool findChildRows(Node& parent);
   bool findNextChildRows(Node& parent);
   bool startLinked(Node& parent);
@@ -51,13 +51,13 @@ class JoinedRows final : public RowSource {
 
   const RowConditions conditions_;
   std::vector<ComPtr<CQERowset>> rowsets_;         // the root first, then each child with those below it
-  std::vector<const CQERowset*> requiredRowsets_;  // without whose rows there is no joined one
+  std::vector<const CQERowset*> requiredRowsets_;  // a joined row is left out when one of these shows nulls
   const std::unique_ptr<Node> root_;
   std::vector<CQERowsetColumn*> columns_;
   std::vector<ComPtr<CQEClientBindingInfo>> clientBuffers_;
   ComPtr<IQEParameterValues> parameterOutputValues_;
   bool isPending_ = false;  // the root is still opening
-  bool isOnRow_ = false;    // otherwise some rowsets may have none, and go to one when their columns are read
+  bool isOnRow_ = false;    // else columns aren't read: a rowset without a row would move to one
 };
 
 ComPtr<IQERowset> makeJoinedRowset(ComPtr<IQERowset> root, const SessionLink& session, bool isCaseSensitive,

@@ -9,7 +9,7 @@
 
 namespace tv {
 
-// The rows of keys that a source was asked for.
+// For each key that a source was asked for, the places of its rows.
 class KeyAnswers {
  public:
   using Places = std::span<const StoredRows::Place>;
@@ -30,12 +30,12 @@ class KeyAnswers {
     return found;
   }
   void clear() { *this = {}; }
-  std::size_t size() const { return answers_.size() * sizeof(Answer) + places_.size() * sizeof(StoredRows::Place); }
+  std::size_t bytes() const { return answers_.size() * sizeof(Answer) + places_.size() * sizeof(StoredRows::Place); }
 
  private:
   struct Answer {
-    std::uint64_t key;  // as it is exactly
-    std::size_t first;  // of its places
+    std::uint64_t key;  // RowKey::exact
+    std::size_t first;  // in places_
     std::size_t count;
   };
   static std::uint32_t hashOf(const RowKey& key) { return static_cast<std::uint32_t>(key.exact ^ (key.exact >> 32)); }

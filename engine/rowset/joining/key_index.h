@@ -22,14 +22,14 @@ class KeyIndex {
   explicit KeyIndex(std::size_t memoryLimit) : memoryLimit_(memoryLimit) {}
 
   void add(const RowKey& key, StoredRows::Place place);
-  // All rows have been added.
+  // To be called when all rows have been added, before the first search.
   void build();
-  // Appends those with the same key.
+  // Appends the rows with exactly this key.
   void findSame(const RowKey& key, Places& places);
-  // The same. False when some source may take other keys of the index for equal, with which the search ends.
+  // The same, but gives up and returns false when it meets a similar key (see RowKey).
   bool find(const RowKey& key, Places& places);
-  // Appends the rows with this key, and with those that are accepted among the ones that some source takes for equal.
-  // False when it isn't known of one whether it is, with which the search ends.
+  // Appends the rows with this key, and with each similar key for whose first row `accepts` returns true. Gives up and
+  // returns false when `accepts` returns nothing.
   using Accepts = std::function<std::optional<bool>(StoredRows::Place firstRow)>;
   bool findSimilar(const RowKey& key, Places& places, const Accepts& accepts);
 
@@ -40,7 +40,7 @@ class KeyIndex {
   struct Entry {
     RowKey key;
     StoredRows::Place place;
-    Row next;       // with the same key
+    Row next;       // the next row with the same key
     Row otherKeys;  // the first row with another key in the same list
   };
   static std::uint64_t sortKeyOf(const RowKey& key) { return std::uint64_t{key.loose} << 32 | key.folded; }
@@ -48,26 +48,25 @@ class KeyIndex {
   void moveToSorter();
   void buildFile();
   void listByLooseKey();
-  // Call `visit` with the first row of each key, or with each row in the file, that may be equal to the key, and with
-  // some others, until it returns false. Whether it never did.
+  // Both call `visit` for all keys that may be equal to the wanted one, and for some others: in memory with the first
+  // row of each key, in the file with every row. They stop and return false when `visit` does.
   template <class Visit>
   bool visitSimilar(const RowKey& key, Visit&& visit);
   template <class Visit>
   bool visitFile(std::uint64_t firstKey, std::uint64_t lastKey, Visit&& visit);
-  // Appends the rows with this key, and with others that may be equal, for whose first row `accepts` returns true.
-  // False when it returned nothing, with which the search ends.
+  // Like findSimilar, but `accepts` is asked about every other key that is visited.
   template <class Accept>
   bool collect(const RowKey& key, Places& places, Accept&& accepts);
 
   const std::size_t memoryLimit_;
   std::vector<Entry> entries_;
-  std::vector<Row> lists_;
-  bool hasPlain_ = false, hasOthers_ = false;
-  std::vector<Row> looseLists_, looseLinks_;  // all keys, once one that isn't plain is looked up among plain ones
+  std::vector<Row> lists_;                     // the hash table: the first row of each list
+  bool hasPlain_ = false, hasOthers_ = false;  // kinds of keys
+  std::vector<Row> looseLists_, looseLinks_;   // a second table, by loose hashes, made when first needed
 
-  std::unique_ptr<RowSorter> sorter_;  // of all entries, once there are too many
-  std::unique_ptr<Spool> file_;        // these, by their sort keys
-  std::vector<std::uint64_t> pages_;   // the first sort key of each
+  std::unique_ptr<RowSorter> sorter_;  // takes the entries once there are too many for memory
+  std::unique_ptr<Spool> file_;        // the entries in the order of their sort keys
+  std::vector<std::uint64_t> pages_;   // the first sort key of each page of the file
 };
 
 }  // namespace tv

@@ -43,11 +43,11 @@ void KeyLookUps::restart() {
 // ---- Asking ----
 
 KeyLookUps::Outcome KeyLookUps::lookUp(const WantedKey& key, const NextKeys& next, Way way) {
-  if (answers_.size() > memoryLimit_ / 4) forgetAnswers();
-  using Beside = KeyQuestion::Beside;
-  KeyQuestion question(columns_.ofKey(), way == Way::ByHalves ? Beside::Anything
-                                         : way == Way::Apart  ? Beside::Unlike
-                                                              : Beside::Different);
+  if (answers_.bytes() > memoryLimit_ / 4) forgetAnswers();
+  using Admits = KeyQuestion::Admits;
+  KeyQuestion question(columns_.ofKey(), way == Way::ByHalves ? Admits::AnyKeys
+                                         : way == Way::Apart  ? Admits::FarApart
+                                                              : Admits::Dissimilar);
   const JoinPace::Seconds start = pace_.now();
   try {
     if (!addKey(question, key)) return Outcome::Failed;
@@ -150,7 +150,7 @@ bool KeyLookUps::askByHalves(const KeyQuestion& question) {
   std::vector<RowKey> key;
   KeyIndex::Places places;
   for (bool isFirst = true; !groups.empty(); isFirst = false) {
-    std::size_t size = answers_.size();
+    std::size_t size = answers_.bytes();
     for (const Group& group : groups) size += group.rows.size() * sizeof(RowKey);
     if (size > memoryLimit_ / 2) {  // many of the keys are equal, and have many rows
       pace_.tooManyKeys(keys.size());
@@ -224,7 +224,7 @@ bool KeyLookUps::columnCannotHold(const WantedKey& key) {
 
 // Whether the source gives a row for the key, without failing.
 bool KeyLookUps::sourceFinds(const WantedKey& key) {
-  KeyQuestion question(columns_.ofKey(), KeyQuestion::Beside::Unlike);
+  KeyQuestion question(columns_.ofKey(), KeyQuestion::Admits::FarApart);
   bool hasRow = false;
   try {
     if (addKey(question, key) && restrictTo(question.criteria(session_)))

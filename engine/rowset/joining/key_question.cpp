@@ -9,7 +9,7 @@
 namespace tv {
 namespace {
 
-// Texts as such, which needn't be converted.
+// An array of the values. Texts make an array of texts, which needs no conversion later.
 Variant listOf(std::vector<Variant> values) {
   if (values.size() == 1) return std::move(values[0]);
   const bool areTexts = std::ranges::all_of(values, [](const Variant& value) { return value.vt == VT_BSTR; });
@@ -53,7 +53,7 @@ bool KeyQuestion::Values::findSimilar(const RowKey& key, Visit&& visit) const {
 
 bool KeyQuestion::add(std::span<Variant> values, std::span<const RowKey> parts) {
   std::vector<bool> isThere(parts.size());
-  for (std::size_t i = 0; beside_ != Beside::Anything && i < parts.size(); ++i) {
+  for (std::size_t i = 0; admits_ != Admits::AnyKeys && i < parts.size(); ++i) {
     const RowKey& part = parts[i];
     const auto isOther = [&](std::size_t number) {
       const RowKey& other = values_[i].keys[number];
@@ -61,13 +61,13 @@ bool KeyQuestion::add(std::span<Variant> values, std::span<const RowKey> parts) 
       return !other.isSame(part) && other.loose == part.loose;
     };
     const Values& known = values_[i];
-    if (beside_ == Beside::Unlike ? known.byLooseKey.find(part.loose, isOther) : known.findSimilar(part, isOther)) {
+    if (admits_ == Admits::FarApart ? known.byLooseKey.find(part.loose, isOther) : known.findSimilar(part, isOther)) {
       ++leftOut_;
       return false;
     }
   }
   const RowKey key = RowKey::of(parts);
-  const bool hasNumbers = parts.size() > 1 || beside_ == Beside::Anything;
+  const bool hasNumbers = parts.size() > 1 || admits_ == Admits::AnyKeys;
   if (hasNumbers ? numbers_.contains(key.exact) : isThere[0]) return false;
 
   for (std::size_t i = 0; i < parts.size(); ++i) {

@@ -17,34 +17,35 @@ namespace tv {
 // Keys that a source is asked for at once.
 class KeyQuestion {
  public:
-  // What may be beside a key. Unless this is anything, the source could take none of their values in a column for
-  // another, so that the rows that it gives tell whose they are.
-  enum class Beside {
-    Anything,   // where there is one column
-    Different,  // a row may still come into question for several keys
-    Unlike,
+  // Which keys may share a question. Similar keys (see RowKey) are kept apart, so that each row of the answer tells
+  // by its own key whose it is.
+  enum class Admits {
+    AnyKeys,     // for a key of one column that is asked for by halves
+    Dissimilar,  // no two are similar, though a row may still be similar to two of them
+    FarApart,    // not even their loose hashes are equal, so that no row is similar to two
   };
-  KeyQuestion(std::span<const KeyColumn> columns, Beside beside)
-      : beside_(beside), columns_(columns), values_(columns.size()) {}
+  KeyQuestion(std::span<const KeyColumn> columns, Admits admits)
+      : admits_(admits), columns_(columns), values_(columns.size()) {}
 
-  // Takes the values, of which the parts tell. False for a key that is there, or can't be beside those that are.
+  // Adds a key and moves its values out. False when the key is there already, isn't admitted, or its column can't hold
+  // it.
   bool add(std::span<Variant> values, std::span<const RowKey> parts);
   const std::vector<RowKey>& keys() const { return keys_; }
-  std::size_t leftOut() const { return leftOut_; }  // as they are like others
+  std::size_t leftOut() const { return leftOut_; }  // the keys that weren't admitted
 
-  // For the rows with these keys. With several columns they let rows pass that have the parts of different keys. To be
-  // called once, for they take the values.
+  // Criteria that select the rows of all keys: a list of values for each column. With several columns, rows that mix
+  // the parts of different keys pass, too. The values are moved out, so this can be called only once.
   ComPtr<IQERangeInfoNode> criteria(const SessionLink& session);
-  // For the rows with some of them, by their numbers, where there is one column.
+  // Criteria for the keys with these numbers, where there is one column.
   ComPtr<IQERangeInfoNode> criteria(const SessionLink& session, std::span<const std::size_t> numbers) const;
 
-  // The number of the key that a row has, if it is equal to one for the source.
+  // The number of the key that a row of the answer belongs to.
   std::size_t ownerOf(std::span<const RowKey> partsOfRow) const;
   static constexpr std::size_t none = std::numeric_limits<std::size_t>::max();
-  static constexpr std::size_t several = none - 1;  // come into question
+  static constexpr std::size_t several = none - 1;  // the row is similar to more than one key
 
  private:
-  // The different ones of a column.
+  // The distinct values of one column.
   struct Values {
     std::vector<Variant> values;
     std::vector<RowKey> keys;
@@ -52,18 +53,18 @@ class KeyQuestion {
     HashLists byLooseKey;
 
     void add(Variant value, const RowKey& key);
-    // Calls `visit` with the number of each that some source may take for this one, until it returns true. Whether it
-    // did.
+    // Calls `visit` with the number of each value that is the same or similar. Stops and returns true when `visit`
+    // does.
     template <class Visit>
     bool findSimilar(const RowKey& key, Visit&& visit) const;
   };
 
-  const Beside beside_;
+  const Admits admits_;
   const std::span<const KeyColumn> columns_;
   std::vector<Values> values_;  // of each column
   std::vector<RowKey> keys_;
   std::size_t leftOut_ = 0;
-  std::unordered_map<std::uint64_t, std::size_t> numbers_;  // of the keys, unless those of their only parts tell
+  std::unordered_map<std::uint64_t, std::size_t> numbers_;  // by RowKey::exact; unused where values_[0] tells
 };
 
 }  // namespace tv

@@ -18,7 +18,7 @@
 namespace tv {
 namespace {
 
-// With a start of its own in each process, so that nobody can prepare values that seem to be the same.
+// The seed differs in each process, so that nobody can prepare different values with the same hash.
 std::uint64_t scramble(std::uint64_t hash) {
   static const std::uint64_t start = std::uint64_t{std::random_device()()} << 32 | std::random_device()() | 1;
   __extension__ using Product = unsigned __int128;
@@ -73,7 +73,7 @@ std::uint64_t hashOf(std::u16string_view text) {
   return hash;
 }
 
-// What a key is made of, before it is shortened.
+// The hashes of a RowKey in full length.
 struct Hashes {
   std::uint64_t exact;
   std::uint64_t loose;
@@ -101,12 +101,12 @@ std::optional<Hashes> hashesOf(const VARIANT& value, QEValueTypeEnum type, bool 
                   std::bit_cast<std::uint64_t>(number + 0.0)};
   }
   if (!isNumber(type) || VariantIsArray(value) || VariantIsInterface(value)) return std::nullopt;
-  // As it is, so that numbers that follow each other, as keys do, are found side by side.
+  // A whole number is its own hash, so that consecutive keys lie side by side in hash tables.
   if (const auto whole = wholeNumber(value, type)) {
     const auto number = static_cast<std::uint64_t>(*whole);
     return Hashes{number, number, number};
   }
-  // One that is nearly whole may count as such.
+  // A source may take a number that is whole to 15 digits for that whole number.
   const double rounded = RoundDoubleToFifteenDigits(VariantGetDouble(value));
   const auto whole = wholeNumber(rounded);
   const auto bits = std::bit_cast<std::uint64_t>(rounded);

@@ -17,7 +17,8 @@ namespace {
 
 constexpr char16_t endOfAscii = 0x80;
 
-// Letters without their case, and digits; 0 for others. Of letters that some source takes for the same it is the first.
+// Maps letters to small letters, digits to themselves, and other characters to 0. The letters of a group that some
+// source takes for the same all map to the first of that group.
 using AsciiLetters = std::array<char16_t, endOfAscii>;
 constexpr AsciiLetters withSame(std::initializer_list<std::u16string_view> sameLetters) {
   AsciiLetters letters{};
@@ -67,8 +68,8 @@ std::u16string asciiFor(char32_t character) {
   return {};
 }
 
-// What other characters are compared by: ASCII letters, or numbers above them for those of other scripts. Found out for
-// a page of them at a time.
+// Maps each character beyond ASCII to what it is compared by: ASCII letters, or higher numbers for other scripts. The
+// map is filled as needed, a page of characters at a time.
 class OtherCharacters {
  public:
   OtherCharacters() : asciiOfWeight_(0x10000), usualWeight_(0x10000) {
@@ -92,7 +93,7 @@ class OtherCharacters {
   }
 
  private:
-  // By which texts are sorted where no language has rules of its own.
+  // The primary weights of Unicode's default collation.
   class Weights {
    public:
     Weights() {
@@ -143,7 +144,7 @@ class OtherCharacters {
     }
     if (isAscii) return parts;
     if (std::u16string ascii = asciiFor(character); !ascii.empty()) return ascii;
-    return character > 0xFFFF ? std::u16string() : parts;  // some source takes all of those for equal
+    return character > 0xFFFF ? std::u16string() : parts;  // some source takes all beyond 0xFFFF for equal
   }
 
   std::vector<char16_t> asciiOfWeight_, usualWeight_;
@@ -151,7 +152,8 @@ class OtherCharacters {
   std::array<Page, 0x20000 / pageSize> pages_;
 };
 
-// Where a letter may be written as several: "ae" for one that others take for an "a", and so on.
+// Whether the letter is left out of the hash, because the pair may stand for one letter: some sources take an "a" with
+// two dots for "ae" and others for "a", so all three need the same hash.
 bool isSilentBehind(char16_t last, char16_t letter) {
   switch (last) {
     case u'a':
