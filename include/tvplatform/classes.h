@@ -18,7 +18,7 @@ TVPLATFORM_API HRESULT CoGetClassObject(const GUID& classId, const GUID& iid, vo
 TVPLATFORM_API HRESULT CoCreateInstance(const GUID& classId, IUnknown* outer, const GUID& iid, void** object);
 TVPLATFORM_API HRESULT CLSIDFromProgID(const char16_t* programId, GUID* classId);
 
-// Puts a factory in front of the registry; gives a cookie to take it back with.
+// Registers a factory for this process, in front of the registry. CoRevokeClassObject takes the cookie.
 TVPLATFORM_API HRESULT CoRegisterClassObject(const GUID& classId, IUnknown* factory, std::uint32_t* cookie);
 TVPLATFORM_API HRESULT CoRevokeClassObject(std::uint32_t cookie);
 
@@ -27,6 +27,7 @@ TVPLATFORM_API std::u16string toText(const GUID& guid);
 TVPLATFORM_API HRESULT parseGuid(std::u16string_view text, GUID* guid);
 
 // Makes an object of a registered class: createObject<IQESession>(u"QueryEngine.QESession").
+// Null when the class isn't registered, can't be loaded or lacks the interface.
 template <class Interface>
 ComPtr<Interface> createObject(const char16_t* programId) {
   GUID classId;

@@ -18,7 +18,7 @@ TVPLATFORM_API VARIANT viewElement(VARTYPE type, const void* element);
 inline constexpr int mostReferences = 16;
 
 // The value that a chain of references leads to, as a VARIANT that owns nothing. Throws ResultError
-// for one that leads to nothing.
+// for a chain that leads to no value.
 TVPLATFORM_API VARIANT resolveReferences(const VARIANT& value);
 
 }  // namespace tv

@@ -15,6 +15,6 @@ struct IEnumVARIANT : IUnknown {
 };
 
 namespace tv {
-// Walks a list of its own.
+// An enumerator over these values, which it keeps.
 TVPLATFORM_API ComPtr<IEnumVARIANT> enumerate(std::vector<Variant> values);
 }  // namespace tv

@@ -8,7 +8,7 @@
 
 namespace tv {
 
-// What stays apart in every module, however the module is built.
+// Marks what each module has its own copy of, whichever visibility the module is built with.
 #define TVPLATFORM_OWN __attribute__((visibility("hidden")))
 
 // How many objects and server locks of this module are alive.

@@ -20,8 +20,8 @@ TVPLATFORM_API HRESULT writeRegistryValue(RegistryRoot root, std::u16string_view
 // With everything below it; S_OK also when it is not there.
 TVPLATFORM_API HRESULT removeRegistryKey(RegistryRoot root, std::u16string_view key);
 
-// Where the roots are kept from now on. Otherwise TVPLATFORM_USER_STORE and TVPLATFORM_MACHINE_STORE
-// say, or the places that the system provides for such files.
+// The directories in which the roots are kept from now on. Without this call they are those of the environment
+// variables TVPLATFORM_USER_STORE and TVPLATFORM_MACHINE_STORE, or else the system's places for settings.
 TVPLATFORM_API void useRegistryStore(std::filesystem::path userDirectory, std::filesystem::path machineDirectory);
 
 }  // namespace tv

@@ -13,17 +13,17 @@ struct evp_cipher_ctx_st;
 
 namespace tv {
 
-// Holds what takes too much memory, for a time. The file has no name, goes with its object, and is encrypted with a
+// Holds data that is too large for memory. The file has no name, goes with its object, and is encrypted with a
 // key that nobody else ever has.
 class TVPLATFORM_API TemporaryFile {
  public:
-  // Null when there can be none in the directory.
+  // Null when no file can be made in the directory.
   static std::unique_ptr<TemporaryFile> create(const std::filesystem::path& directory);
   ~TemporaryFile();
   TemporaryFile(const TemporaryFile&) = delete;
   TemporaryFile& operator=(const TemporaryFile&) = delete;
 
-  // Both are false unless all bytes went their way. Writing encrypts them where they stand.
+  // False unless all bytes were written or read. write encrypts `data` in place, so the caller's bytes change.
   bool write(std::uint64_t position, std::span<std::byte> data);
   bool read(std::uint64_t position, std::span<std::byte> data);
 

@@ -14,10 +14,10 @@ namespace tv {
 // Malformed input becomes U+FFFD.
 TVPLATFORM_API std::string toUtf8(std::u16string_view text);
 TVPLATFORM_API std::u16string fromUtf8(std::string_view text);
-// The quick way for most texts: a character for each byte, of which the mask is taken off. False when one of them isn't
-// ASCII, or is a zero; the target then holds no text.
+// A quick fromUtf8 for ASCII: writes a character to `target` for each byte, XORed with `mask`. False when one of them
+// isn't ASCII, or is a zero; `target` then holds no usable text.
 TVPLATFORM_API bool widenAscii(std::string_view text, char16_t* target, unsigned char mask = 0);
-// False when it has half of a surrogate pair.
+// False when the text has half of a surrogate pair.
 TVPLATFORM_API bool isWellFormed(std::u16string_view text);
 
 // Blanks, tabs and line breaks at both ends.
@@ -32,8 +32,8 @@ TVPLATFORM_API char16_t toUpper(char16_t character);
 TVPLATFORM_API int compareNoCase(std::u16string_view a, std::u16string_view b);
 inline bool equalNoCase(std::u16string_view a, std::u16string_view b) { return compareNoCase(a, b) == 0; }
 
-// Two texts are equal for VarCmp exactly when their keys are, and in the same order. The key is written over
-// what the string held, whose memory is used again.
+// A key by which a text is compared many times: compareTextKeys orders two keys as VarCmp orders their texts.
+// `key` is overwritten, and its memory used again.
 TVPLATFORM_API void makeTextKey(std::u16string_view text, bool ignoreCase, std::u16string& key);
 TVPLATFORM_API int compareTextKeys(std::u16string_view a, std::u16string_view b);
 

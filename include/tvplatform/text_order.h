@@ -7,8 +7,8 @@
 
 namespace tv {
 
-// Appends what orders a text without looking at its language again: compared unit by unit, these are in the order that
-// compareTextKeys gives to the texts' keys, also when more follows them.
+// Appends to `sortKey` a form of `textKey` (from makeTextKey) that can be compared unit by unit. Such forms are in the
+// order that compareTextKeys gives, also when more is appended behind them.
 TVPLATFORM_API void appendSortKey(std::u16string_view textKey, std::u16string& sortKey);
 
 }  // namespace tv

@@ -24,6 +24,7 @@ class TVPLATFORM_API ResultError : public std::exception {
   HRESULT result_;
 };
 
+// The characters of a BSTR. Not for other texts: it reads the length that stands in front of a BSTR.
 inline std::u16string_view view(const char16_t* text) { return {text ? text : u"", SysStringLen(text)}; }
 
 // Owns a BSTR.
@@ -50,7 +51,7 @@ class Bstr {
     return owner;
   }
 
-  // As many characters, of any value, which are to be written. Memory is taken only where there isn't enough.
+  // Gives the text this length; the caller then writes all its characters. Allocates only when the text has no room.
   void resize(std::size_t length) {
     if (length > UINT32_MAX || !SysResizeString(&text_, static_cast<std::uint32_t>(length))) throw std::bad_alloc();
   }

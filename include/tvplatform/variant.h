@@ -74,8 +74,8 @@ struct SAFEARRAYBOUND {
 // owns its texts, VARIANTs and references.
 struct SAFEARRAY;
 
-// A typed value of 24 bytes. A DECIMAL overlays the type word: read and write it with
-// tv::getDecimal and tv::setDecimal.
+// A typed value of 24 bytes: `vt` says which member holds it. A DECIMAL overlays `vt`: read and write it
+// with tv::getDecimal and tv::setDecimal.
 struct VARIANT {
   VARTYPE vt;
   std::uint16_t wReserved1;
@@ -141,8 +141,8 @@ constexpr bool ownsContent(VARTYPE type) {
 // Texts. Allocation gives null when memory runs out; every function takes null.
 TVPLATFORM_API BSTR SysAllocString(const char16_t* text);
 TVPLATFORM_API BSTR SysAllocStringLen(const char16_t* text, std::uint32_t length);  // null text: zeros
-// Leaves any characters, which are to be written. Memory is taken only where the text hasn't enough; false when it runs
-// out.
+// Gives the text this length; the caller then writes all its characters. Allocates only when the text has no room;
+// false when memory runs out.
 TVPLATFORM_API bool SysResizeString(BSTR* text, std::uint32_t length);
 TVPLATFORM_API void SysFreeString(BSTR text);
 // The length stands right in front of the characters.

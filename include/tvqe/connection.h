@@ -80,21 +80,22 @@ struct IQEConnection : IQEBase {
   virtual HRESULT put_ConnectionString(BSTR text) = 0;
   virtual HRESULT Open(QEOpenConnectionOptionEnum options) = 0;  // S_FALSE when it is open already
   virtual HRESULT Close() = 0;
-  virtual HRESULT Cancel() = 0;
+  virtual HRESULT Cancel() = 0;  // ends a logon that is under way; closes an open connection
   virtual HRESULT get_State(QEConnectionStateEnum* state) = 0;
   virtual HRESULT CheckDataSourceAvailability(QEDataSourceAvailabilityEnum* dll,
                                               QEDataSourceAvailabilityEnum* server) = 0;
   virtual HRESULT get_Tables(IQETables** tables) = 0;
   virtual HRESULT get_ServerFunctionCategories(VARIANT_BOOL includeAggregates, VARIANT_BOOL includeServerFunctions,
                                                IQEServerFunctionCategories** categories) = 0;
+  // A field that the server computes from `text`, a formula in its own language.
   virtual HRESULT CreateExpressionField(BSTR text, BSTR name, QEValueTypeEnum type, std::int32_t size,
                                         std::int32_t attributes, std::int32_t precision,
                                         IQEExpressionField** field) = 0;
   virtual HRESULT get_ExpressionFields(IQEFields** fields) = 0;
-  // Either table is an object or a name; without one the keys to any table are given.
+  // Each table is an IQETable or a name. Where one is left empty, the keys between the other and any table are given.
   virtual HRESULT GetForeignKeyInfo(VARIANT primaryKeyTable, VARIANT foreignKeyTable,
                                     IQEForeignKeyInfoItems** items) = 0;
-  // What the driver can do.
+  // What the driver can do, such as "Can Push Down Grouping".
   virtual HRESULT get_Properties(IQEProperties** properties) = 0;
   virtual HRESULT get_PropertiesForQuery(IQEQueryInfo* query, IQEProperties** properties) = 0;
   // Opens a command text, a table, a procedure or a rowset of another kind that a driver can attach to. A procedure's
@@ -112,10 +113,12 @@ struct IQEConnection : IQEBase {
   virtual HRESULT HandleDbLogonUIRequest(VARIANT request, BSTR context, IQEProperties* properties,
                                          IQEProperties** answer) = 0;
   virtual HRESULT get_LogonUIProperties(IQEProperties** properties) = 0;
-  // Asks the driver again for what it says of the source and of itself.
+  // Asks the driver again for DatabaseType and ServerName (`connectionChanges`) and for Properties.
   virtual HRESULT Resync(QEChangeTypeEnum* connectionChanges, QEChangeTypeEnum* propertyChanges) = 0;
+  // A table that the host describes, in place of one that the source lists.
   virtual HRESULT MakeTable(BSTR name, BSTR description, BSTR qualifiedName, BSTR alias, QETableTypeEnum type,
                             VARIANT_BOOL isLinkable, IQETable** table) = 0;
+  // Where relative names of data files begin; at first the current directory of the process.
   virtual HRESULT get_CurrentDirectory(BSTR* directory) = 0;
   virtual HRESULT put_CurrentDirectory(BSTR directory) = 0;
   // Whether both reach the same data by the same logon.
@@ -123,6 +126,7 @@ struct IQEConnection : IQEBase {
                                     VARIANT_BOOL* matches) = 0;
   virtual HRESULT get_BinaryLogonData(VARIANT* data) = 0;
   virtual HRESULT put_BinaryLogonData(VARIANT data) = 0;
+  // An object of the driver's own; for ODBC see odbc_connection.h.
   virtual HRESULT get_NativeConnectionPtr(IUnknown** object) = 0;
   virtual HRESULT get_ConnectionParameters(IQEParameters** parameters) = 0;
   virtual HRESULT ResyncConnectionParameters(QEChangeTypeEnum* changes) = 0;
@@ -132,15 +136,20 @@ struct IQEConnection : IQEBase {
                                           VARIANT_BOOL isNullable, VARIANT_BOOL allowsMultipleValues,
                                           VARIANT_BOOL allowsRanges, VARIANT defaultValue,
                                           IQEParameter** parameter) = 0;
+  // Of a Semlar View: the fields that the repository's row filters need beside `usedFields`; null for none.
   virtual HRESULT get_HiddenFields(IQEFields* usedFields, IQEFields** fields) = 0;
   virtual HRESULT get_UsedConnectionParameters(std::int32_t userId, IQEFields* usedFields,
                                                IQEParameters** parameters) = 0;
-  virtual HRESULT CheckForChanges(IQEFields* usedFields, VARIANT_BOOL* hasChanged) = 0;
+  virtual HRESULT CheckForChanges(IQEFields* usedFields, VARIANT_BOOL* hasChanged) = 0;  // always true
+  // The data connections behind a Semlar View.
   virtual HRESULT get_ChildConnections(IQEConnections** connections) = 0;
   virtual HRESULT get_ChildConnectionsNoLoad(IQEConnections** connections) = 0;
+  // Explorers don't show a hidden connection.
   virtual HRESULT get_Hidden(VARIANT_BOOL* isHidden) = 0;
   virtual HRESULT put_Hidden(VARIANT_BOOL isHidden) = 0;
+  // Takes Properties from a description that has them, unless the connection has its own already.
   virtual HRESULT SetProperties(IQTVConnectionInfo* info) = 0;
+  // Of a Semlar View: the data connections that a query on it uses. OpenUsedChildren opens them.
   virtual HRESULT get_ConnectionsUsed(IQEQueryInfo* query, IQEConnections** connections) = 0;
   virtual HRESULT OpenUsedChildren(IQEConnections* used, QEOpenConnectionOptionEnum options) = 0;
 
@@ -181,8 +190,8 @@ struct IQEConnections : IQEBase {
                               &IQEConnections::BuildSchemaRowset, &IQEConnections::Add, &IQEConnections::RemoveAll>;
 };
 
-// Sinks are called directly, on the thread of the call that causes the event; what they answer changes
-// nothing.
+// A host's sink is advised at the connection's IConnectionPointContainer (tvplatform/connection_point.h). Sinks are
+// called directly, on the thread of the call that causes the event; what they answer changes nothing.
 struct _IQEConnectionEvents : IUnknown {
   static constexpr GUID iid = tv::guid("B7E86069-329E-11D4-AAA2-00902741F1FC");
 

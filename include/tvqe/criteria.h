@@ -5,7 +5,7 @@
 struct IQERangeInfoNodes;
 
 enum QERangeNodeTypeEnum : std::int32_t {
-  QERange_UnspecifiedNode = 0,  // states nothing
+  QERange_UnspecifiedNode = 0,  // no condition
   QERange_AndNode = 1,
   QERange_OrNode = 2,
   QERange_FieldRangeNode = 3,  // one condition on a field
@@ -43,7 +43,7 @@ struct IQERangeInfoNode : IQEBase {
   virtual HRESULT get_Value(VARIANT* value) = 0;
   virtual HRESULT put_Value(VARIANT value) = 0;
   virtual HRESULT get_ChildNodes(IQERangeInfoNodes** nodes) = 0;
-  // What the node stated so far moves into a child node beside the new criteria.
+  // Combine the node's condition with `criteria`. The node becomes an AND or OR node with both below it.
   virtual HRESULT AppendANDedCriteria(IQERangeInfoNode* criteria) = 0;
   virtual HRESULT AppendORedCriteria(IQERangeInfoNode* criteria) = 0;
 

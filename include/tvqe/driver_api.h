@@ -10,6 +10,8 @@
 //   and free calls may come after the connection was logged off, and must do no harm then.
 // - A driver whose IsThreadSafe is missing or answers 0 is called on one thread only, one call at a
 //   time. Whatever it answers, cancel calls may come from any thread, while another call is running.
+// - The functions have C linkage, but this header is C++: texts in VARIANTs, arrays and blobs are made by
+//   the C++ functions of libtvplatform. driverkit/driver.h has all this as classes to derive from.
 
 #include <tvplatform/variant.h>
 #include <tvqe/driver_query.h>
@@ -25,7 +27,7 @@ inline constexpr DbErr DbErr_Canceled = 20;
 inline constexpr DbErr DbErr_Busy = 30;
 inline constexpr DbErr DbErr_UnknownCallbackCode = 100;
 inline constexpr DbErr DbErr_StillExecuting = 300;  // a logon or query that goes on; ask again
-inline constexpr DbErr DbErr_NoSuchTable = 302;     // the source answered, and doesn't know it
+inline constexpr DbErr DbErr_NoSuchTable = 302;     // the source answered that it has no such table
 inline constexpr DbErr DbErr_NoMoreRecords = 500;
 inline constexpr DbErr DbErr_CannotGoBack = 501;
 inline constexpr DbErr DbErr_UnsupportedType = 600;
@@ -95,8 +97,8 @@ enum DbInfoCode : std::uint32_t {
   DbInfo_CanVerifyLightly = 35,
   DbInfo_CanHandleParameterizedCommand = 36,
   DbInfo_CanSupportExternalJoins = 37,
-  // Texts are equal only if they have the same letters, and a column either ignores the case of all from A to Z or of
-  // none. Joins over several connections are faster then.
+  // The source takes texts for equal only if they have the same letters, and each column either ignores the case of
+  // all letters from A to Z or of none. Joins over several connections are faster then.
   DbInfo_ComparesTextsByLetter = 100,
 };
 
@@ -115,7 +117,7 @@ extern "C" {
 
 std::int32_t IsThreadSafe();     // asked once, when the driver has been loaded
 std::int32_t InitPerThread();    // on each thread where a connection starts to use the driver
-std::int32_t UninitPerThread();  // when the last one that did so on that thread is done
+std::int32_t UninitPerThread();  // when the last of that thread's connections is done with it
 void DbForceInitialize();        // before DbInitialize, on the thread of the first caller and on the driver's own
 DbErr DbInitialize(const DbDriverInfo* info, const char16_t* language, DbErrorInfo** error);
 DbErr DbTerminate(const char16_t* language, DbErrorInfo** error);
@@ -184,7 +186,10 @@ DbErr DbFreeForeignKeyInfoList(std::uint32_t count, DbForeignKeyInfo** keys);
 DbErr DbBuildCommand(DbHandle connection, const DbQueryDefinition* query, const DbQueryOptionsBlock* options,
                      std::uint16_t forDisplay, char16_t** text, DbErrorInfo** error);
 // Runs a query definition, or the command text when there is one. `parameterOutput` has a slot for
-// each parameter value, in which the driver may put a value of its own.
+// each parameter value, and is null when there are none. A value that the driver puts into a slot becomes
+// the engine's, which frees it with delete and never gives it back. So make it with driverkit/values.h:
+// `parameterOutput[i] = tv::makeValue(type, &value).release()`. Never put in one that is static, from
+// malloc, or still used by the driver.
 DbErr DbExecuteQuery(DbHandle connection, std::uint32_t queryType, const DbQueryDefinition* query,
                      const DbQueryOptionsBlock* options, const char16_t* commandText, std::uint32_t reserved,
                      DbHandle* rowset, DbValue** parameterOutput, DbErrorInfo** error);
@@ -217,8 +222,10 @@ DbErr DbReadRecordEx(DbHandle rowset, std::uint32_t direction, DbHandle bookmark
 DbErr DbGetBookmark(DbHandle rowset, DbHandle* bookmark, DbErrorInfo** error);
 DbErr DbFreeBookmark(DbHandle bookmark);
 DbErr DbGetNRecords(DbHandle rowset, std::uint32_t reserved, std::uint32_t* count, DbErrorInfo** error);
-// Fills the buffer, or puts one of its own in its place. Dates come as a 4-byte day number, times as
-// 4 bytes of seconds, date-times as both.
+// Fills `*buffer`, or puts a buffer of the driver's in its place, which the engine gives back to
+// DbFreeFieldValue unless `valueFlags` has DbValue_DoNotFreeBuffer. A blob is an HGLOBAL in that place
+// (tvplatform/memory.h), given back to DbFreeBlob. Dates come as a 4-byte day number, times as 4 bytes
+// of seconds, date-times as both.
 DbErr DbReadFieldValue(DbHandle rowset, DbHandle binding, std::uint32_t type, std::uint32_t size, void** buffer,
                        std::uint32_t bufferSize, std::uint16_t* isNull, std::uint32_t* returnedType,
                        std::uint32_t* valueFlags, DbErrorInfo** error);

@@ -110,7 +110,7 @@ enum QueryType : std::uint32_t {
   QueryType_CommandText = 3,
   QueryType_StoredProcedure = 4,
   QueryType_UnlinkableTable = 5,
-  QueryType_AttachToRowset = 6,  // the rowset is there already
+  QueryType_AttachToRowset = 6,  // nothing runs: DbAttachToRowset gave the rowset
 };
 
 struct DbQueryDefinition {

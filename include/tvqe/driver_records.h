@@ -8,8 +8,8 @@
 // null text means "none". 16-bit flags hold 1 for true.
 //
 // What a driver hands out stays the driver's: the engine copies it and gives it back to the
-// matching free entry point before its call returns. What the engine passes in is valid only
-// during the call.
+// matching free entry point before its call returns. Only the output values of DbExecuteQuery become
+// the engine's. What the engine passes in is valid only during the call.
 
 #include <tvqe/value_types.h>
 
@@ -45,7 +45,7 @@ static_assert(sizeof(DbValue) == 24 && offsetof(DbValue, data) == 16);
 // Returned with a value: the driver keeps the buffer, and the engine must not free it.
 inline constexpr std::uint32_t DbValue_DoNotFreeBuffer = 2;
 
-// Both ends are single values, never ranges or lists. An empty end is open.
+// Both ends are single values, never ranges or lists. An empty end means no limit on that side.
 struct DbRangeValue {
   std::uint32_t structSize = 40;
   DbValue* startValue = nullptr;
@@ -191,7 +191,7 @@ struct DbFieldInfo {
   std::uint32_t fieldKind = DbFieldKind_Database;
   char16_t* name = nullptr;
   char16_t* expressionText = nullptr;
-  std::uint32_t summaryOperation = 0;  // QESummaryOperationEnum
+  std::uint32_t summaryOperation = 0;  // QESummaryOpTypeEnum
   char16_t* description = nullptr;
   std::uint32_t valueType = QEUnknownValue;
   std::uint32_t fieldSize = 0;

@@ -16,7 +16,7 @@ struct IQEError : IQEBase {
   using Members = tv::Members<&IQEError::get_ErrorCode, &IQEError::get_ErrorMessage, &IQEError::get_NativeError>;
 };
 
-// The errors of one failure, what the user should read first being the first.
+// The errors of one failure, in the order in which the user should read them.
 struct IQEErrors : IQEBase {
   using Parent = IQEBase;
   static constexpr GUID iid = tv::guid("210D3820-32A9-11D4-AAA2-00902741F1FC");

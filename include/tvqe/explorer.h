@@ -5,7 +5,7 @@
 struct IQEExplorerNodes;
 
 enum QEExplorerNodeTypeEnum : std::int32_t {
-  QEExplorerNode_Root = 0,  // over the database types that drivers are installed for
+  QEExplorerNode_Root = 0,  // its children are the database types of the installed drivers
   QEExplorerNode_CurrentConnections = 1,
   QEExplorerNode_DatabaseType = 2,
   QEExplorerNode_Connection = 3,
@@ -31,7 +31,7 @@ struct IQEFetchTableOptions : IQEBase {
   virtual HRESULT get_IncludeAliases(VARIANT_BOOL* include) = 0;
   virtual HRESULT put_IncludeAliases(VARIANT_BOOL include) = 0;
   virtual HRESULT get_MaxNTables(std::int32_t* maximum) = 0;
-  virtual HRESULT put_MaxNTables(std::int32_t maximum) = 0;
+  virtual HRESULT put_MaxNTables(std::int32_t maximum) = 0;  // 0: no limit
   // Patterns with % for any text and _ for one character; an empty one lets every name pass.
   virtual HRESULT get_MatchTableName(BSTR* pattern) = 0;
   virtual HRESULT put_MatchTableName(BSTR pattern) = 0;
@@ -51,7 +51,7 @@ struct IQEFetchTableOptions : IQEBase {
                   &IQEFetchTableOptions::put_MatchOwnerName>;
 };
 
-// Children are built when they are first asked for.
+// A node's children are fetched when they are first asked for.
 struct IQEExplorerNode : IQEBase {
   using Parent = IQEBase;
   static constexpr GUID iid = tv::guid("3C1B6E5D-8D0F-4E0B-9A57-6B4E1D2C7F10");
@@ -84,7 +84,9 @@ struct IQEExplorerNodes : IQEBase {
                               &IQEExplorerNodes::get_Count, &IQEExplorerNodes::BuildSchemaRowset>;
 };
 
-// Everything that a session can reach, as a tree.
+// Everything that a session can reach, as a tree for a designer to show. IQESession::get_DatabaseExplorer makes one.
+// Below RootNode are the database types, each with its open connections; CurrentConnections has those of all types.
+// Below a connection are its qualifiers and tables. The explorer opens no connection: the host does.
 struct IQEExplorer : IQEBase {
   using Parent = IQEBase;
   static constexpr GUID iid = tv::guid("3C1B6E5C-8D0F-4E0B-9A57-6B4E1D2C7F10");

@@ -66,7 +66,7 @@ struct IQEDatabaseField : IQEField {
   static constexpr GUID iid = tv::guid("210D37FF-32A9-11D4-AAA2-00902741F1FC");
 
   virtual HRESULT get_table(IQETable** table) = 0;
-  // Takes over what a new description of the same column brings.
+  // Takes over the description of `field`, a newer one of the same column.
   virtual HRESULT Update(IQEDatabaseField* field, QEChangeTypeEnum* change) = 0;
 
   using Members = tv::Members<101, &IQEDatabaseField::get_table, &IQEDatabaseField::Update>;
@@ -78,7 +78,7 @@ struct IQEExpressionField : IQEField {
   static constexpr GUID iid = tv::guid("210D3801-32A9-11D4-AAA2-00902741F1FC");
 
   virtual HRESULT get_Connection(IQEConnection** connection) = 0;
-  virtual HRESULT get_Tables(IQETables** tables) = 0;  // that the formula uses, as the host lists them
+  virtual HRESULT get_Tables(IQETables** tables) = 0;  // the host adds the tables that the formula uses
   virtual HRESULT get_ExpressionText(BSTR* text) = 0;
   virtual HRESULT get_IsParsed(VARIANT_BOOL* isParsed) = 0;
   virtual HRESULT Parse() = 0;  // asks the server for the type
@@ -88,6 +88,7 @@ struct IQEExpressionField : IQEField {
                               &IQEExpressionField::Parse>;
 };
 
+// A sum, count or the like of a field, for each group of a query. IQESession::CreateSummaryField makes one.
 struct IQESummaryField : IQEField {
   using Parent = IQEField;
   static constexpr GUID iid = tv::guid("210D3803-32A9-11D4-AAA2-00902741F1FC");

@@ -11,8 +11,8 @@ struct IQELinkNode;
 // gives the customers without orders, too, as long as the query has no field of the orders.
 enum QETableJoinEnforcedEnum : std::int32_t {
   QETableJoinEnforcedNotEnforced = 1,
-  QETableJoinEnforcedFrom = 2,  // a query with the table of the "from" field joins the other one
-  QETableJoinEnforcedTo = 4,    // the same with that of the "to" field
+  QETableJoinEnforcedFrom = 2,  // a query that needs the "to" field's table joins the "from" field's, too
+  QETableJoinEnforcedTo = 4,    // a query that needs the "from" field's table joins the "to" field's, too
   QETableJoinEnforcedBoth = 8,
 };
 
@@ -23,7 +23,8 @@ enum QELinkOperandTypeEnum : std::int32_t {
   QELinkUnknownOperand = 3,
 };
 
-// A link between fields of two tables, as hosts give it.
+// A link between fields of two tables, as hosts give it. A new one is an inner join on equal values, not enforced.
+// Several links between the same two tables make one join. Tables without any link are combined, each row with each.
 struct IQELink : IQEBase {
   using Parent = IQEBase;
   static constexpr GUID iid = tv::guid("87112AF1-EA8B-40DE-873C-89C7B97D6E72");
@@ -60,7 +61,7 @@ struct IQELinks : IQEBase {
                               &IQELinks::Remove, &IQELinks::BuildSchemaRowset>;
 };
 
-// A join of two sides, each a table or a join of its own.
+// A join of two sides, each a table or a join of its own. The engine makes these from a query's links.
 struct IQEJoinNode : IQEBase {
   using Parent = IQEBase;
   static constexpr GUID iid = tv::guid("DC2FD181-4789-11D4-BF2A-00609708411E");

@@ -47,7 +47,7 @@ struct IQEParameter : IQEField {
   virtual HRESULT get_AllowsMultipleValues(VARIANT_BOOL* allows) = 0;
   virtual HRESULT get_AllowsRanges(VARIANT_BOOL* allows) = 0;
   virtual HRESULT get_DefaultValue(VARIANT* value) = 0;
-  // Takes over what a new description of the same parameter brings.
+  // Takes over the description of `parameter`, a newer one of the same parameter.
   virtual HRESULT Update(IQEParameter* parameter, VARIANT_BOOL* isChanged) = 0;
   virtual HRESULT get_AllowsDiscreteValues(VARIANT_BOOL* allows) = 0;
   virtual HRESULT get_IsPartOfGroup(VARIANT_BOOL* isPart) = 0;
@@ -123,7 +123,7 @@ struct IQEParameterValue : IQEBase {
                               &IQEParameterValue::get_Value, &IQEParameterValue::put_Value>;
 };
 
-// An index may also be the parameter itself.
+// Values are reached by position from 0, by the name of their parameter, or by the parameter.
 struct IQEParameterValues : IQEBase {
   using Parent = IQEBase;
   static constexpr GUID iid = tv::guid("210D3806-32A9-11D4-AAA2-00902741F1FC");
@@ -132,7 +132,7 @@ struct IQEParameterValues : IQEBase {
   virtual HRESULT get_Item(VARIANT index, IQEParameterValue** value) = 0;
   virtual HRESULT GetNthParameter(std::int32_t index, IQEParameter** parameter) = 0;
   virtual HRESULT get_Count(std::int32_t* count) = 0;
-  virtual HRESULT Add(IQEParameter* parameter, VARIANT value) = 0;  // or replaces the value it has
+  virtual HRESULT Add(IQEParameter* parameter, VARIANT value) = 0;  // replaces the parameter's former value
   virtual HRESULT Remove(VARIANT index) = 0;
   virtual HRESULT BuildSchemaRowset(IQEConnection* connection, IQERowset** rowset) = 0;
   virtual HRESULT get_Value(VARIANT index, VARIANT* value) = 0;

@@ -56,6 +56,7 @@ struct IQEProperties : IQEBase {
   virtual HRESULT RemoveAll() = 0;
   // "A=x;;B=5". Passwords come without their values.
   virtual HRESULT ToString(BSTR* text) = 0;
+  // Replaces the list by the properties of a connection string.
   virtual HRESULT FromString(BSTR text) = 0;
   // Replaces the list by the children of every property of that name; S_FALSE when there is none.
   virtual HRESULT Flatten(BSTR parentName) = 0;

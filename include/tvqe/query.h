@@ -12,13 +12,14 @@ enum QEOpenRowsetOptionEnum : std::int32_t {
   QEOpenRowset_Asynchronous = 1,
   QEOpenRowset_CreateHierarchical = 2,
   QEOpenRowset_CreateComposite = 4,  // one flat rowset in place of a tree of them
-  QEOpenRowset_QueryInfoType = 8,
+  // The three types tell IQEConnection::OpenRowset what it is given; without one it finds that out.
+  QEOpenRowset_QueryInfoType = 8,  // refused there: a query is opened by its own OpenRowset
   QEOpenRowset_CommandTextType = 16,
   QEOpenRowset_AttachToRowsetType = 32,
-  QEOpenRowset_ScrollableCursorRequired = 64,  // the rows of several sources go forward only, all the same
+  QEOpenRowset_ScrollableCursorRequired = 64,  // a flat rowset of several connections goes forward only anyway
   QEOpenRowset_BookmarksRequired = 128,
   QEOpenRowset_CaseSensitiveStringData = 256,
-  QEOpenRowset_ForSchemaOnly = 512,  // of a command, which the next move reads
+  QEOpenRowset_ForSchemaOnly = 512,  // a command's columns, without its rows; the next move reads those
 };
 
 struct IQESortField : IQEBase {
@@ -34,7 +35,8 @@ struct IQESortField : IQEBase {
                               &IQESortField::put_Ascending>;
 };
 
-// The first one sorts first. They are reached by position from 0, by the name of their field, or by the object.
+// Rows are sorted by the first of these, then by the second. They are reached by position from 0, by the name of their
+// field, or by the object.
 struct IQESortFields : IQEBase {
   using Parent = IQEBase;
   static constexpr GUID iid = tv::guid("210D380A-32A9-11D4-AAA2-00902741F1FC");
@@ -154,7 +156,12 @@ struct IQEQueryOptions : IQEBase {
                               &IQEQueryOptions::put_LinkOrderingEnforced>;
 };
 
-// Describes one query, over tables of one connection or of several.
+// Describes one query, over tables of one connection or of several: add its columns to RequiredFields and the links
+// between their tables to Links, then call OpenRowset. Mind two limits:
+// - Groups, and summaries in a flat rowset, are made by the source in one command. They need all tables on one
+//   connection, and linked; else OpenRowset fails with QE_E_GROUPING. Nor can a command's rows be grouped.
+// - Over several connections the order of the links matters: each should begin at a table that is linked already. The
+//   order A-B, B-C, C-D works where A-B, C-D, B-C can fail with QE_E_JOIN.
 struct IQEQueryInfo : IQEBase {
   using Parent = IQEBase;
   static constexpr GUID iid = tv::guid("3C1B6E56-8D0F-4E0B-9A57-6B4E1D2C7F10");
@@ -164,25 +171,35 @@ struct IQEQueryInfo : IQEBase {
   virtual HRESULT get_SortFields(IQESortFields** fields) = 0;
   virtual HRESULT get_GroupFields(IQEFields** fields) = 0;
   virtual HRESULT get_ParameterInputValues(IQEParameterValues** values) = 0;
-  virtual HRESULT get_RangeInfo(IQERangeInfoNode** criteria) = 0;  // E_FAIL when none was set
+  // The condition on rows, and that on groups. get_RangeInfo gives E_FAIL when none was set.
+  virtual HRESULT get_RangeInfo(IQERangeInfoNode** criteria) = 0;
   virtual HRESULT put_RangeInfo(IQERangeInfoNode* criteria) = 0;
   virtual HRESULT get_GroupRangeInfo(IQERangeInfoNode** criteria) = 0;
   virtual HRESULT put_GroupRangeInfo(IQERangeInfoNode* criteria) = 0;
-  // The engine's own, for queries that it makes. Hosts join tables by links.
+  // JoinInfo is for the queries that the engine itself makes. Hosts join tables by Links.
   virtual HRESULT get_JoinInfo(IQEJoinNode** join) = 0;
   virtual HRESULT put_JoinInfo(IQEJoinNode* join) = 0;
   virtual HRESULT get_Links(IQELinks** links) = 0;
   virtual HRESULT get_SelectDistinctRecords(VARIANT_BOOL* selectDistinct) = 0;
   virtual HRESULT put_SelectDistinctRecords(VARIANT_BOOL selectDistinct) = 0;
+  // Over several connections, QEOpenRowset_CreateComposite gives one flat list of the joined rows. Without it the
+  // rowset has the rows of one sub-query only, and the others are its child rowsets.
   virtual HRESULT OpenRowset(QEOpenRowsetOptionEnum options, IQERowset** rowset) = 0;
-  // One text, or an array of one for each sub-query.
+  // The commands that the sources would get: one text, or an array with a text for each sub-query.
   virtual HRESULT BuildCommands(VARIANT_BOOL forDisplay, VARIANT* commands) = 0;
-  virtual HRESULT get_DetailFields(IQEFields** fields) = 0;
+  virtual HRESULT get_DetailFields(
+      IQEFields** fields) = 0;  // for a look into the groups; sources aren't asked for them
   virtual HRESULT get_QueryOptions(IQEQueryOptions** options) = 0;
+  // For a query on a Semlar View: the fields that the repository's row filters need beside the required ones; else
+  // null. The engine doesn't apply these filters: the host must.
   virtual HRESULT get_HiddenFields(IQEFields** fields) = 0;
   virtual HRESULT OpenRowsetWithBindingInfo(VARIANT bindings, QEOpenRowsetOptionEnum options, IQERowset** rowset) = 0;
-  virtual HRESULT get_TopNInfos(IQETopNInfos** infos) = 0;  // over several connections, only of the first table's
-  virtual HRESULT get_Properties(IQEProperties** properties) = 0;
+  // Over several connections, a Top-N counts only for fields of the sub-query that is read first, before its rows are
+  // joined. One on other fields is ignored.
+  virtual HRESULT get_TopNInfos(IQETopNInfos** infos) = 0;
+  virtual HRESULT get_Properties(IQEProperties** properties) = 0;  // what the source can do for this query
+  // For a query on the Semlar View `parent`: those of the view's data connections that the query uses. The method Open
+  // opens these.
   virtual HRESULT get_ChildConnections(IQEConnection* parent, IQEConnections** connections) = 0;
   virtual HRESULT Open(IQEConnection* parent, QEOpenConnectionOptionEnum options) = 0;
 

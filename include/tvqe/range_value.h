@@ -2,7 +2,7 @@
 
 #include <tvqe/base.h>
 
-// An interval. An empty end is open.
+// An interval, as the value of a condition or a parameter. An empty end means no limit on that side.
 struct IQERangeValue : IQEBase {
   using Parent = IQEBase;
   static constexpr GUID iid = tv::guid("210D3818-32A9-11D4-AAA2-00902741F1FC");
@@ -15,8 +15,8 @@ struct IQERangeValue : IQEBase {
   virtual HRESULT put_EndValue(VARIANT value) = 0;
   virtual HRESULT get_EndInclusive(VARIANT_BOOL* isInclusive) = 0;
   virtual HRESULT put_EndInclusive(VARIANT_BOOL isInclusive) = 0;
-  virtual HRESULT ToString(BSTR* text) = 0;  // always null: a range has no text
-  virtual HRESULT FromString(BSTR text) = 0;
+  virtual HRESULT ToString(BSTR* text) = 0;   // always null: a range has no text
+  virtual HRESULT FromString(BSTR text) = 0;  // changes nothing
 
   using Members =
       tv::Members<&IQERangeValue::get_StartValue, &IQERangeValue::put_StartValue, &IQERangeValue::get_StartInclusive,

@@ -3,8 +3,9 @@
 #include <tvplatform/unknown.h>
 #include <tvplatform/variant.h>
 
-// What the engine asks of the report engine's descriptions of data connections. A `classId` names the report
-// engine's own class, of which the engine makes objects.
+// What the engine asks of the host's report engine: its descriptions of data connections (for util.h), and its fields
+// and joins (for query_trimmer.h). The host implements these interfaces. Where one has a `classId`, the engine makes
+// objects of that class, which the host registers (CoRegisterClassObject in tvplatform/classes.h).
 
 struct IQTVNames : IUnknown {
   static constexpr GUID iid = tv::guid("74EEBC43-6C5D-11D3-9172-00902741EE7C");
@@ -39,7 +40,7 @@ struct IQTVConnectionInfo : IUnknown {
   virtual HRESULT put_Kind(std::int32_t kind) = 0;
 };
 
-// A description that answers this one, too, gives its password here.
+// Where an IQTVConnectionInfo answers this interface, too, its password is taken from here.
 struct IQTVConnectionPassword : IUnknown {
   static constexpr GUID iid = tv::guid("64359C9D-3FE7-4D52-8C92-7FA535885F64");
 
@@ -54,14 +55,14 @@ struct IReportFields : IUnknown {
   virtual HRESULT get_Item(std::int32_t position, IUnknown** field) = 0;
   virtual HRESULT get_Count(std::int32_t* count) = 0;
   virtual HRESULT Add(IUnknown* field) = 0;
-  // From a position on; a negative answer for none.
+  // Looks for the field of that name from `start` on; `*position` is negative when there is none.
   virtual HRESULT Find(BSTR name, std::int32_t option, std::int32_t start, std::int32_t* position) = 0;
 };
 
 struct IReportDatabaseField : IUnknown {
   static constexpr GUID iid = tv::guid("86ACA0BB-3E06-11D3-9169-00902741EE7C");
 
-  virtual HRESULT get_Name(std::int32_t option, BSTR* name) = 0;  // 0: without its table
+  virtual HRESULT get_Name(std::int32_t option, BSTR* name) = 0;  // option 0: without the table's name
   virtual HRESULT get_TableAlias(BSTR* alias) = 0;
 };
 

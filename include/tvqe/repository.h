@@ -5,10 +5,17 @@
 #include <tvqe/report_engine.h>
 
 // What the engine asks of the repository that keeps Semlar Views, and of the server that holds the logon to it.
-// A host's or a maker's components implement these interfaces.
+// The engine has no repository of its own: the host, or a component that it installs, implements these interfaces.
 //
-// Interfaces without an id are only handed out by others: ask no object for them. Where an interface has a class id,
-// the engine itself creates objects of that class. Collections count from 0.
+// To open a view (IQESession::CreateSemlarViewConnection), the host
+// - registers an IMetaDataService under its `classId` (CoRegisterClassObject in tvplatform/classes.h). It stands at the
+//   end of this file, and leads to all the rest;
+// - registers the classes of which the engine makes objects: IReportFields (report_engine.h), for parameters
+//   IParameterValueCollection and IDiscreteParameterValue, and for the formula evaluator IReportValues;
+// - gives the session a logon (enterprise_session.h).
+//
+// Interfaces without an `iid` only come from other interfaces' methods: QueryInterface isn't asked for them. Where an
+// interface has a `classId`, the engine itself creates objects of that class. Collections count from 0.
 
 struct IFieldDefinition;
 struct IFormulaFieldDefinition;
@@ -115,7 +122,7 @@ struct IFieldDefinition : IUnknown {
   static constexpr GUID iid = tv::guid("86ACA0B9-3E06-11D3-9169-00902741EE7C");
 
   virtual HRESULT get_Name(BSTR* name) = 0;
-  virtual HRESULT GetFilterName(std::int32_t option, BSTR* name) = 0;  // under which row filters use it
+  virtual HRESULT GetFilterName(std::int32_t option, BSTR* name) = 0;  // the field's name in row filters
   virtual HRESULT get_Kind(std::int32_t* kind) = 0;
   virtual HRESULT get_ValueType(std::int32_t* type) = 0;  // a QEValueTypeEnum, or a code that stands for a text
   virtual HRESULT get_Size(std::int32_t* size) = 0;
@@ -130,7 +137,7 @@ struct IFieldReference : IUnknown {
   virtual HRESULT get_ReferencedField(IFieldDefinition** field) = 0;
 };
 
-// The column of that name in the table that is the object's parent.
+// A column of the table that the field's IRepositoryObject::get_ParentCUID names.
 struct IDatabaseFieldDefinition : IFieldDefinition {
   using Parent = IFieldDefinition;
   static constexpr GUID iid = tv::guid("F9D46A4C-8B4D-4D65-8CBB-3E589158D980");
@@ -171,7 +178,7 @@ struct IParameterFieldDefinition : IFieldDefinition {
   virtual HRESULT get_CurrentValues(IParameterValueCollection** values) = 0;
   virtual HRESULT put_CurrentValues(IParameterValueCollection* values) = 0;
   virtual HRESULT get_PromptingKind(std::int32_t* kind) = 0;
-  virtual HRESULT get_MinimumValue(IParameterValue** value) = 0;  // null for none, and so the maximum
+  virtual HRESULT get_MinimumValue(IParameterValue** value) = 0;  // this and the maximum: null for none
   virtual HRESULT get_MaximumValue(IParameterValue** value) = 0;
   virtual HRESULT get_AllowsCustomValues(VARIANT_BOOL* allows) = 0;
   virtual HRESULT get_EditMask(BSTR* mask) = 0;
@@ -187,7 +194,7 @@ struct IRepositoryDataConnection : IQTVConnectionInfo {
   virtual HRESULT get_Properties(IDefinitionProperties** properties) = 0;
 };
 
-// Which data source it leads to depends on parameters.
+// A data connection answers this, too, when parameters decide which data source it leads to.
 struct IDynamicDataConnection : IUnknown {
   static constexpr GUID iid = tv::guid("3913F43E-431A-4C9B-BBAC-A6B7212EB485");
 
@@ -285,7 +292,8 @@ struct IRepositoryView : IUnknown {
   virtual HRESULT get_Elements(IRepositoryCollection<IViewElement>** elements) = 0;
 };
 
-// A condition on rows that the repository keeps for some users. Hosts apply it.
+// A condition on rows that the repository keeps for some users. The engine doesn't apply it: the host must, with the
+// fields of IQEQueryInfo::get_HiddenFields.
 struct IRowFilter : IUnknown {
   static constexpr GUID iid = tv::guid("5D0CBFB8-35D1-4131-B917-97C45CB45CB8");
 };
@@ -295,17 +303,17 @@ struct IRowFilterSet : IUnknown {
 };
 
 enum RepositoryObjectKind : std::int32_t {
-  RepositoryObjectKind_Element = 1,  // by its key; the others by their CUID
+  RepositoryObjectKind_Element = 1,  // FindObject takes an element's key, but a table's or field's CUID
   RepositoryObjectKind_Table = 65,
   RepositoryObjectKind_Field = 178
 };
 
 inline constexpr std::int32_t currentRepositoryUser = -1;
 
-// What the repository knows of one view beyond its shape.
+// Finds the objects of one view, and the parameters and row filters that apply to a user.
 struct IViewMetaData : IUnknown {
   virtual HRESULT FindObject(std::int32_t kind, std::int32_t option, BSTR id, IUnknown** object) = 0;
-  // Those that the fields need, or all of the view for null; null for none.
+  // The parameters that `usedFields` need, or all of the view when that is null. `*fields` is null when there are none.
   virtual HRESULT GetParameterFields(std::int32_t userId, std::int32_t option, IReportFields* usedFields,
                                      IRepositoryCollection<>** fields) = 0;
   // Null when no filter applies to rows of these fields.
@@ -345,7 +353,7 @@ struct IMetaDataSession : IUnknown {
 
   virtual HRESULT LoadObject(std::int32_t kind, BSTR id, std::int32_t option, IUnknown** object) = 0;
   virtual HRESULT GetViewMetaData(IRepositoryView* view, IViewMetaData** metaData) = 0;
-  // Of a view, or of a table model.
+  // `object` is a view or a table model.
   virtual HRESULT GetTableModelMetaData(IUnknown* object, ITableModelMetaData** metaData) = 0;
   virtual HRESULT CreateFormulaEvaluator(IViewTableModel* context, IFormulaEvaluator** evaluator) = 0;
 };

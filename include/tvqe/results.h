@@ -15,7 +15,7 @@ inline constexpr HRESULT QE_E_NOT_AVAILABLE = tv::failureCode(0x80049008);
 inline constexpr HRESULT QE_E_CANNOT_REMOVE = tv::failureCode(0x80049009);
 inline constexpr HRESULT QE_E_ROWSET_EMPTY = tv::failureCode(0x80049010);
 inline constexpr HRESULT QE_E_PAST_END = tv::failureCode(0x80049011);
-inline constexpr HRESULT QE_E_GROUPING = tv::failureCode(0x80049013);
+inline constexpr HRESULT QE_E_GROUPING = tv::failureCode(0x80049013);  // see IQEQueryInfo in query.h
 inline constexpr HRESULT QE_E_CONNECTION_CLOSED = tv::failureCode(0x80049014);
 inline constexpr HRESULT QE_E_NULL_LOOKUP_VALUE = tv::failureCode(0x80049015);
 inline constexpr HRESULT QE_E_COMPRESSION = tv::failureCode(0x80049017);
@@ -24,7 +24,7 @@ inline constexpr HRESULT QE_E_COMMAND = tv::failureCode(0x80049020);
 inline constexpr HRESULT QE_E_ENCODING = tv::failureCode(0x80049021);
 inline constexpr HRESULT QE_E_ENCRYPTION = tv::failureCode(0x80049022);
 inline constexpr HRESULT QE_E_NEWER_FORMAT = tv::failureCode(0x80049023);
-inline constexpr HRESULT QE_E_JOIN = tv::failureCode(0x80049025);
+inline constexpr HRESULT QE_E_JOIN = tv::failureCode(0x80049025);  // see IQEQueryInfo in query.h
 inline constexpr HRESULT QE_E_FILE = tv::failureCode(0x80049100);
 inline constexpr HRESULT QE_E_FILE_CREATE = tv::failureCode(0x80049101);
 inline constexpr HRESULT QE_E_FILE_READ = tv::failureCode(0x80049102);
@@ -41,7 +41,7 @@ inline constexpr HRESULT QE_E_CANNOT_PERSIST = tv::failureCode(0x80049207);
 inline constexpr HRESULT QE_E_OBJECT_NOT_SAVED = tv::failureCode(0x80049208);
 inline constexpr HRESULT QE_E_VIEW_DISCONNECTED = tv::failureCode(0x80049209);
 
-// Failures around the repository. More of them come from the repository's own.
+// Failures around the repository. The repository's own failure codes may reach the host, too.
 inline constexpr HRESULT QE_E_INVALID_ENTERPRISE_SESSION = tv::failureCode(0x80049302);
 inline constexpr HRESULT QE_E_INVALID_REPOSITORY_OBJECT = tv::failureCode(0x80049303);
 inline constexpr HRESULT QE_E_NO_REPOSITORY_OBJECT = tv::failureCode(0x80049305);

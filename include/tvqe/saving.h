@@ -7,7 +7,8 @@ enum QESaveOptionEnum : std::int32_t {
   QESave_CompleteTableInfo = 1,
 };
 
-// What an object that can be saved answers. Only a session saver calls the first two.
+// What an object that can be saved answers. Only a session saver calls PrepareToSave and SaveObject. An offline object
+// was described by a file or by the host, not by its source.
 struct IQEPersist : IUnknown {
   static constexpr GUID iid = tv::guid("7B1A9771-998A-11D4-AACA-00D0B75DB31F");
 
@@ -29,7 +30,8 @@ struct IQEObjects : IQEBase {
   using Members = tv::Members<&IQEObjects::get__NewEnum, &IQEObjects::get_Item, &IQEObjects::get_Count>;
 };
 
-// Writes objects, with everything that they refer to, into a file or a stream: whichever was set last.
+// Writes objects, with everything that they refer to, into a file or an IStream: whichever was set last.
+// Rows aren't saved this way (see IQERowset::Encapsulate), and passwords are left out.
 struct IQESessionSaver : IQEBase {
   using Parent = IQEBase;
   static constexpr GUID iid = tv::guid("3C1B6E60-8D0F-4E0B-9A57-6B4E1D2C7F10");
@@ -38,10 +40,10 @@ struct IQESessionSaver : IQEBase {
   virtual HRESULT put_FileName(BSTR name) = 0;
   virtual HRESULT get_Stream(IUnknown** stream) = 0;
   virtual HRESULT put_Stream(IUnknown* stream) = 0;
-  // One object or an array of them.
+  // One object or an array of them. Call SaveFinished before the next Save.
   virtual HRESULT Save(VARIANT objects, QESaveFormatEnum format, QESaveOptionEnum options) = 0;
   virtual HRESULT SaveFinished() = 0;
-  // By which a loader finds the object again. Good until SaveFinished.
+  // The number by which GetObjectForSaveID finds the object after loading. Ask between Save and SaveFinished.
   virtual HRESULT GetSaveIDForObject(IUnknown* object, std::int32_t* saveId) = 0;
 
   using Members =
@@ -50,7 +52,8 @@ struct IQESessionSaver : IQEBase {
                   &IQESessionSaver::GetSaveIDForObject>;
 };
 
-// Makes the saved objects again, in its own session.
+// Makes the saved objects again, in the loader's session. Take them between Load and LoadFinished. Connections come
+// back closed: give them their passwords and open them.
 struct IQESessionLoader : IQEBase {
   using Parent = IQEBase;
   static constexpr GUID iid = tv::guid("3C1B6E61-8D0F-4E0B-9A57-6B4E1D2C7F10");
@@ -59,7 +62,7 @@ struct IQESessionLoader : IQEBase {
   virtual HRESULT put_FileName(BSTR name) = 0;
   virtual HRESULT get_Stream(IUnknown** stream) = 0;
   virtual HRESULT put_Stream(IUnknown* stream) = 0;
-  virtual HRESULT Load(QESaveFormatEnum format) = 0;
+  virtual HRESULT Load(QESaveFormatEnum format) = 0;  // the format need only say whether the data is XML
   virtual HRESULT LoadFinished() = 0;
   virtual HRESULT GetObjectForSaveID(std::int32_t saveId, IUnknown** object) = 0;
   virtual HRESULT get_PersistedObjects(IQEObjects** objects) = 0;

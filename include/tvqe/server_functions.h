@@ -34,7 +34,8 @@ struct IQEServerFunction : IQEBase {
   virtual HRESULT get_ReturnType(QEValueTypeEnum* type) = 0;
   virtual HRESULT get_Arguments(IQEServerFunctionArguments** arguments) = 0;
   virtual HRESULT get_Attributes(std::int32_t* attributes) = 0;  // QEServerFunctionAttributeEnum
-  // What it returns for each native type of the argument with the index; E_FAIL when it returns one type only.
+  // The function's return type for each native type of the argument that TypeMappingArgumentIndex names. E_FAIL for a
+  // function that has one return type only.
   virtual HRESULT get_TypeMappingInfo(IQETypeMappingItems** mappings) = 0;
   virtual HRESULT get_TypeMappingArgumentIndex(std::int32_t* index) = 0;
   virtual HRESULT get_CategoryName(BSTR* name) = 0;

@@ -7,17 +7,23 @@
 #include <tvqe/server_functions.h>
 
 // Where a host begins: create "QueryEngine.QESession". Everything else is made by a session, keeps it
-// alive, and reports its errors in the session's language. A session is used on one thread at a time, with
-// all that it made; others may use sessions of their own meanwhile.
+// alive, and reports its errors to it. A session is used on one thread at a time, with all that it made; other
+// threads may use sessions of their own meanwhile.
 struct IQESession : IQEBase {
   using Parent = IQEBase;
   static constexpr GUID iid = tv::guid("B7E8605D-329E-11D4-AAA2-00902741F1FC");
 
+  // A tag such as "en-US", which drivers get. The engine's own messages exist in English only.
   virtual HRESULT get_LanguageCode(BSTR* code) = 0;
   virtual HRESULT put_LanguageCode(BSTR code) = 0;
   virtual HRESULT get_Connections(IQEConnections** connections) = 0;
+  // Settings. Among them are "DLL Search Path", the folders of the drivers with semicolons between them, and
+  // "Temp Path", the folder for temporary files. Set them before connections are made.
   virtual HRESULT get_Properties(IQEProperties** properties) = 0;
+  // A new explorer with each call (explorer.h).
   virtual HRESULT get_DatabaseExplorer(IQEExplorer** explorer) = 0;
+  // Another connection of the session that reaches the same data, an open one if there is one; E_FAIL when there is
+  // none. The tables of `connection` move to the match, and a closed match gets its user and password.
   virtual HRESULT FindMatchingConnection(IQEConnection* connection, QEMatchConnectionOptionEnum options,
                                          IQEConnection** match) = 0;
   virtual HRESULT CreateConnection(IQEConnection** connection) = 0;
@@ -32,13 +38,23 @@ struct IQESession : IQEBase {
   virtual HRESULT CreateSessionSaver(IQESessionSaver** saver) = 0;
   virtual HRESULT CreateSessionLoader(IQESessionLoader** loader) = 0;
   virtual HRESULT CreateParameterValue(IQEParameterValue** value) = 0;
-  virtual HRESULT LoadRowset(VARIANT data, QESaveFormatEnum format, IQERowset** rowset) = 0;  // not XML in memory
+  // Opens what IQERowset::Encapsulate saved; no connection is needed. `data` is a file's name, an IStream or an array
+  // of bytes. A text is always a file's name, so XML is loaded from files and streams only. `format` need only say
+  // whether the data is XML. The rows can't be scrolled.
+  virtual HRESULT LoadRowset(VARIANT data, QESaveFormatEnum format, IQERowset** rowset) = 0;
+  // Those of the latest failure that was reported; a call that succeeds doesn't clear them. Some failures are told by
+  // their result alone, such as a name that isn't among a table's fields.
   virtual HRESULT get_Errors(IQEErrors** errors) = 0;
+  // Makes the engine look again for drivers that it didn't find before.
   virtual HRESULT NewDatabaseDllInstalled() = 0;
   virtual HRESULT CreateParameterValues(IQEParameterValues** values) = 0;
+  // A closed connection on the view that the repository keeps under this id; the view's elements are its tables. The
+  // host supplies the repository, and a logon to it by put_EnterpriseSessionManager: repository.h says how.
+  // REGDB_E_CLASSNOTREG when no repository is registered.
   virtual HRESULT CreateSemlarViewConnection(BSTR infoObjectId, IQEConnection** connection) = 0;
-  virtual HRESULT put_EnterpriseSessionManager(IUnknown* manager) = 0;
-  virtual HRESULT CreateConnections(IQEConnections** connections) = 0;
+  virtual HRESULT put_EnterpriseSessionManager(IUnknown* manager) = 0;  // see enterprise_session.h
+  virtual HRESULT CreateConnections(IQEConnections** connections) = 0;  // an empty list, for the host to fill
+  // `bufferLocation` is the buffer's address. `fieldName` is the field's full name, or the name of a command's column.
   virtual HRESULT CreateClientBindingInfo(std::int64_t bufferLocation, std::int32_t bufferSize, BSTR fieldName,
                                           IQEClientBindingInfo** info) = 0;
   virtual HRESULT CreateTopNInfo(IQETopNInfo** info) = 0;

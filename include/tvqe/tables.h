@@ -112,6 +112,7 @@ struct IQEForeignKeyInfoItems : IQEBase {
                               &IQEForeignKeyInfoItems::get_Count, &IQEForeignKeyInfoItems::BuildSchemaRowset>;
 };
 
+// A table, view, procedure or command of a connection.
 struct IQETable : IQEBase {
   using Parent = IQEBase;
   static constexpr GUID iid = tv::guid("210D37F9-32A9-11D4-AAA2-00902741F1FC");
@@ -129,13 +130,14 @@ struct IQETable : IQEBase {
   virtual HRESULT get_Fields(IQEFields** fields) = 0;
   virtual HRESULT get_Parameters(IQEParameters** parameters) = 0;
   virtual HRESULT get_Indexes(IQEIndexes** indexes) = 0;
-  // Compares with the data source, takes the differences over and tells them.
+  // Makes the table, its fields, parameters and indexes what the source has now, and tells what changed of each.
   virtual HRESULT Resync(IQEParameterValues* parameterValues, QEChangeTypeEnum* tableChanges,
                          QEChangeTypeEnum* fieldChanges, QEChangeTypeEnum* parameterChanges,
                          QEChangeTypeEnum* indexChanges) = 0;
   virtual HRESULT get_IsFlat(VARIANT_BOOL* isFlat) = 0;
-  virtual HRESULT get_IsLinkable(VARIANT_BOOL* isLinkable) = 0;
+  virtual HRESULT get_IsLinkable(VARIANT_BOOL* isLinkable) = 0;  // false: the engine joins it, not its source
   virtual HRESULT get_Rowset(VARIANT parameterValues, IQERowset** rowset) = 0;  // of a command's table only
+  // With an alias of its own, a copy lets a query use the table twice.
   virtual HRESULT MakeCopy(IQETable** table) = 0;
   virtual HRESULT MakeField(BSTR name, BSTR description, QEValueTypeEnum type, QEFieldKindEnum kind, std::int32_t size,
                             std::int32_t attributes, IQEField** field) = 0;
@@ -159,7 +161,7 @@ struct IQETable : IQEBase {
   virtual HRESULT put_FileName(BSTR name) = 0;
   virtual HRESULT get_BinaryData(VARIANT* data) = 0;
   virtual HRESULT put_BinaryData(VARIANT data) = 0;
-  virtual HRESULT get_CurrentFields(IQEFields** fields) = 0;  // never fetches
+  virtual HRESULT get_CurrentFields(IQEFields** fields) = 0;  // those known so far; never asks the source
   virtual HRESULT ResyncEx(IQEParameterValues* parameterValues, QEChangeTypeEnum* tableChanges,
                            QEChangeTypeEnum* fieldChanges, QEChangeTypeEnum* parameterChanges,
                            QEChangeTypeEnum* indexChanges, QEResyncOptionEnum options) = 0;
@@ -184,7 +186,8 @@ struct IQETable : IQEBase {
       &IQETable::get_ChildTables, &IQETable::get_Properties, &IQETable::UpdateFields>;
 };
 
-// Tables are found by their qualified names.
+// Tables are found by their qualified names, and the source is asked for one that isn't known yet. A connection's list
+// is read-only: Add and Remove fail. Refresh forgets its tables, so that they are fetched again.
 struct IQETables : IQEBase {
   using Parent = IQEBase;
   static constexpr GUID iid = tv::guid("210D37F8-32A9-11D4-AAA2-00902741F1FC");
