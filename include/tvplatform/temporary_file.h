@@ -17,13 +17,13 @@ namespace tv {
 // key that nobody else ever has.
 class TVPLATFORM_API TemporaryFile {
  public:
-  // Null when there can be none in the directory.
+  // Null when there can be none in the directory; errno says why.
   static std::unique_ptr<TemporaryFile> create(const std::filesystem::path& directory);
   ~TemporaryFile();
   TemporaryFile(const TemporaryFile&) = delete;
   TemporaryFile& operator=(const TemporaryFile&) = delete;
 
-  // Both are false unless all bytes went their way. Writing encrypts them where they stand.
+  // Both are false unless all bytes went their way; errno says why. Writing encrypts them where they stand.
   bool write(std::uint64_t position, std::span<std::byte> data);
   bool read(std::uint64_t position, std::span<std::byte> data);
 
