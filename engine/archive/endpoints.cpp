@@ -20,12 +20,17 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::size_t largestStep = 1 << 30;
+constexpr std::uint32_t fileNotAccessed = 223;
+constexpr std::uint32_t noRoomForFile = 1140;
 
 [[noreturn]] void failToOpen(const std::u16string& name) {
-  throw QEException(QE_E_FILE_CREATE, message::fileNotCreated, name);
+  throw QEException(QE_E_FILE_CREATE, failedForLackOfRoom() ? noRoomForFile : message::fileNotCreated, name);
 }
 [[noreturn]] void failToWrite(const std::u16string& name) {
-  throw QEException(QE_E_FILE_WRITE, message::fileNotWritten, name);
+  throw QEException(QE_E_FILE_WRITE, failedForLackOfRoom() ? noRoomForFile : message::fileNotWritten, name);
+}
+[[noreturn]] void failToClose(const std::u16string& name) {
+  throw QEException(QE_E_FILE_ACCESS, fileNotAccessed, name);
 }
 
 // What a host's stream says, with a text: it may have none of its own.
@@ -58,6 +63,8 @@ std::optional<mode_t> rightsOf(const fs::path& path) {
 }
 
 }  // namespace
+
+bool failedForLackOfRoom() { return errno == ENOSPC || errno == EDQUOT || errno == EFBIG; }
 
 bool FileDescriptor::close() {
   const int descriptor = std::exchange(descriptor_, -1);
@@ -115,11 +122,12 @@ void FileSink::moveToTarget() {
 
 void FileSink::finish() {
   if (written_.empty()) {
-    if (!file_.close()) failToWrite(name_);
+    if (!file_.close()) failToClose(name_);
     return;
   }
   if (const auto rights = rightsOf(target_)) fchmod(file_.get(), *rights);  // may be another user's, so may fail
-  if (fsync(file_.get()) != 0 || !file_.close()) failToWrite(name_);
+  if (fsync(file_.get()) != 0) failToWrite(name_);
+  if (!file_.close()) failToClose(name_);
   moveToTarget();
   written_.clear();
 }

@@ -11,6 +11,9 @@
 // Where saved data goes to and comes from.
 namespace tv {
 
+// Of the call to the system that has just failed: the disk is full, or the user or the file may take no more of it.
+bool failedForLackOfRoom();
+
 class FileDescriptor {
  public:
   FileDescriptor() = default;

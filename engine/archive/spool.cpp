@@ -5,10 +5,26 @@
 
 #include <algorithm>
 
+#include "archive/endpoints.h"
 #include "core/errors.h"
-#include "core/messages.h"
 
 namespace tv {
+namespace {
+
+constexpr std::uint32_t noRoomInFolder = 1141;
+constexpr std::uint32_t folderNotWritable = 1142;
+constexpr std::uint32_t temporaryFileNotRead = 1143;
+
+// The file has no name, so the messages tell of its folder.
+[[noreturn]] void failToWrite(HRESULT result, const std::filesystem::path& directory) {
+  const std::uint32_t messageId = failedForLackOfRoom() ? noRoomInFolder : folderNotWritable;
+  throw QEException(result, messageId, fromUtf8(directory.native()));
+}
+[[noreturn]] void failToRead(const std::filesystem::path& directory) {
+  throw QEException(QE_E_FILE_READ, temporaryFileNotRead, fromUtf8(directory.native()));
+}
+
+}  // namespace
 
 void Spool::write(Bytes data) {
   const std::size_t size = memory_.size() + data.size();
@@ -20,15 +36,14 @@ void Spool::write(Bytes data) {
 
 void Spool::spill() {
   if (!file_) file_ = TemporaryFile::create(directory_);
-  if (!file_) throw QEException(QE_E_FILE_CREATE, message::fileNotCreated, fromUtf8(directory_.native()));
+  if (!file_) failToWrite(QE_E_FILE_CREATE, directory_);
   writeSpilled(spilled_, memory_);
   spilled_ += memory_.size();
   memory_.clear();
 }
 
 void Spool::writeSpilled(std::uint64_t position, std::span<std::byte> data) {
-  if (!file_->write(position, data))
-    throw QEException(QE_E_FILE_WRITE, message::fileNotWritten, fromUtf8(directory_.native()));
+  if (!file_->write(position, data)) failToWrite(QE_E_FILE_WRITE, directory_);
 }
 
 void Spool::overwrite(std::uint64_t position, Bytes data) {
@@ -44,13 +59,12 @@ void Spool::overwrite(std::uint64_t position, Bytes data) {
 }
 
 void Spool::readSpilled(std::uint64_t position, std::span<std::byte> data) const {
-  if (!file_->read(position, data))
-    throw QEException(QE_E_FILE_READ, message::fileNotRead, fromUtf8(directory_.native()));
+  if (!file_->read(position, data)) failToRead(directory_);
 }
 
 Bytes Spool::read(std::uint64_t position, std::size_t count) {
   constexpr std::size_t leastWindow = 1 << 12, largestWindow = 1 << 18;
-  if (position + count > size()) throw QEException(QE_E_FILE_READ, message::fileNotRead, fromUtf8(directory_.native()));
+  if (position + count > size()) failToRead(directory_);
   if (position >= spilled_) return Bytes(memory_).subspan(static_cast<std::size_t>(position - spilled_), count);
   const std::uint64_t windowEnd = windowStart_ + window_.size();
   if (position < windowStart_ || position + count > windowEnd) {

@@ -96,7 +96,7 @@ bool XmlElements::fill() {
   return text_.size() > size;
 }
 
-// Its place in the rest of the text.
+// Its place in the rest of the text, which is read that far: what rest() gave before is out of date.
 std::size_t XmlElements::find(std::string_view mark, std::size_t from) {
   while (true) {
     const std::size_t place = rest().find(mark, from);
@@ -127,9 +127,10 @@ void XmlElements::readOn() {
   } else if (!rest().starts_with('<')) {
     const bool isBeforeRoot = taken_ + elements_.size() == 0;
     if (isBeforeRoot && blanks.find(rest().front()) == blanks.npos) fail();  // no XML, and may be large
-    const std::size_t size = std::min(find("<", 0), rest().size());
-    if (std::string* text = wantedText()) appendUnescaped(*text, rest().substr(0, size));
-    position_ += size;
+    const std::size_t nextTag = find("<", 0);
+    const std::string_view escaped = rest().substr(0, nextTag);
+    if (std::string* text = wantedText()) appendUnescaped(*text, escaped);
+    position_ += escaped.size();
   } else if (rest().starts_with(commentBegin)) {
     takeBetween(commentBegin, commentEnd);
   } else if (rest().starts_with(instructionBegin)) {

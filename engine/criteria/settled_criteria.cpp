@@ -1,5 +1,7 @@
 #include "criteria/settled_criteria.h"
 
+#include <algorithm>
+
 #include "core/cqe_range_value.h"
 #include "core/getters.h"
 #include "core/messages.h"
@@ -30,6 +32,15 @@ QERangeOperatorEnum mirrored(QERangeOperatorEnum comparison) {
     default:
       throw QEException(E_INVALIDARG, message::parameterBesideField);
   }
+}
+
+// How deep lists stand within each other; 0 for a value that is no list.
+int listLevelsOf(const VARIANT& value) {
+  if (!VariantIsList(value)) return 0;
+  int below = 0;
+  for (const VARIANT& element : SafeArrayElements(VariantGetArray(value)))
+    below = std::max(below, listLevelsOf(element));
+  return below + 1;
 }
 
 class Settling {
@@ -96,7 +107,7 @@ class Settling {
       const auto parameter = query<IQEParameter>(field);
       if (!parameter) return std::nullopt;
       Variant current = valueOf_(parameter.get());
-      auto settled = withoutParameters(current, nextTreeLevel(level));
+      auto settled = withoutParameters(current, nextTreeLevel(level + listLevelsOf(current)));
       return settled ? std::move(*settled) : std::move(current);
     });
   }

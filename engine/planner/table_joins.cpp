@@ -1,12 +1,18 @@
 #include "planner/table_joins.h"
 
 #include "core/messages.h"
+#include "core/tree_levels.h"
 
 namespace tv {
 
 namespace {
 
 using Tree = std::unique_ptr<TableJoin>;
+
+// Every walk through a tree of joins takes stack for each level. The tree of all links may be deeper than that of the
+// needed tables, since only the latter becomes commands and rowsets.
+constexpr int mostLevelsOfAllLinks = 5 * mostTreeLevels;
+constexpr std::uint32_t tooManyLinks = 1144;
 
 QELinkOperatorEnum mirrored(QELinkOperatorEnum comparison) {
   switch (comparison) {
@@ -78,7 +84,7 @@ void findKeptRows(TableJoin& join, TableSet compared) {
 
 class Forest {
  public:
-  explicit Forest(const TableGraph& graph) : graph_(graph) {}
+  Forest(const TableGraph& graph, int mostLevels) : graph_(graph), mostLevels_(mostLevels) {}
 
   void followLink(std::size_t number) {
     const TableLink& link = graph_.links[number];
@@ -92,6 +98,7 @@ class Forest {
     Tree from = take(link.from);
     Tree to = take(link.to);
     trees_.push_back(std::make_unique<TableJoin>(std::move(from), std::move(to)));
+    if (trees_.back()->levels > mostLevels_) throw QEException(E_UNEXPECTED, tooManyLinks);
     addCondition(*trees_.back(), link, number);
   }
   void add(std::size_t table) {
@@ -120,6 +127,7 @@ class Forest {
   }
 
   const TableGraph& graph_;
+  const int mostLevels_;
   std::vector<Tree> trees_;
 };
 
@@ -131,14 +139,14 @@ QELinkOperatorEnum TableGraph::comparisonOf(const JoinCondition& condition) cons
 }
 
 std::vector<Tree> joinTables(const TableGraph& graph, const TableSet& wanted) {
-  Forest forest(graph);
+  Forest forest(graph, mostLevelsOfAllLinks);
   for (std::size_t i = 0; i < graph.links.size(); ++i) forest.followLink(i);
   for (const std::size_t table : wanted.tables()) forest.add(table);
   return std::move(forest.trees());
 }
 
 Tree joinOnly(const TableGraph& graph, const TableSet& tables) {
-  Forest forest(graph);
+  Forest forest(graph, mostTreeLevels);
   for (std::size_t i = 0; i < graph.links.size(); ++i) {
     if (tables.has(graph.links[i].from) && tables.has(graph.links[i].to)) forest.followLink(i);
   }

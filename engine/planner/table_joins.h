@@ -2,6 +2,7 @@
 
 #include <tvqe/joins.h>
 
+#include <algorithm>
 #include <memory>
 #include <vector>
 
@@ -50,9 +51,13 @@ inline bool isOfEngine(QEJoinTypeEnum type) { return type >= QEParallelJoin && t
 struct TableJoin {
   explicit TableJoin(TableSet tables) : tables(std::move(tables)) {}
   TableJoin(std::unique_ptr<TableJoin> from, std::unique_ptr<TableJoin> to)
-      : tables(from->tables | to->tables), from(std::move(from)), to(std::move(to)) {}
+      : tables(from->tables | to->tables),
+        levels(1 + std::max(from->levels, to->levels)),
+        from(std::move(from)),
+        to(std::move(to)) {}
 
   TableSet tables;  // all below
+  int levels = 0;   // of joins, down to the lowest table
   std::unique_ptr<TableJoin> from;
   std::unique_ptr<TableJoin> to;
   QEJoinTypeEnum joinType = QEUnknownJoin;

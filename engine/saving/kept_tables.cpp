@@ -1,3 +1,4 @@
+#include "core/tree_levels.h"
 #include "saving/kept_properties.h"
 #include "session/cqe_connection.h"
 #include "session/cqe_session.h"
@@ -30,14 +31,20 @@ void CQETable::keep(SavedRecord& record) {
     indexes_.replace({});
     record.includeFields(fields_.collection());
   }
-  if (record.takesCompleteTables()) {
+  if (record.isPreparing()) {
+    const bool isComplete = record.takesCompleteTables();
+    const bool isCommand = table_.type == QETableType_RowsetTable;
+    const bool takesParameters = isCommand || table_.type == QETableType_StoredProc;
     // What the source can't say now is left out; why is the session's latest error.
-    method([&] { ensureFields(); });
-    method([&] { ensureParameters(); });
-    method([&] { ensureIndexes(); });
-    record.includeFields(fields_.collection());
+    if (isComplete) method([&] { ensureFields(); });
+    if (isComplete || (takesParameters && dynamic_cast<CQEConnection&>(connection()).isOpen()))
+      method([&] { ensureParameters(); });
+    if (isComplete) method([&] { ensureIndexes(); });
+    // A query needs more than it refers to: a command's nameless column is found by its place among the fields, and
+    // each parameter is passed, with its default value where the query has no other.
+    if (isComplete || isCommand) record.includeFields(fields_.collection());
     record.include(savedItems<CQEParameter>(parameters_.collection()));
-    record.include(savedItems<CQEIndex>(indexes_.collection()));
+    if (isComplete) record.include(savedItems<CQEIndex>(indexes_.collection()));
   }
   const auto keepMembers = [&](const ListKind& kind, auto& members) {
     using Members = std::remove_cvref_t<decltype(members)>;
@@ -110,7 +117,8 @@ void CQEExpressionField::keep(SavedRecord& record) {
   record.value(u"DataType", description_.type, enumNames::valueTypes);
   record.size(u"FieldSize", description_.size);
   record.value(u"IsParsed", isParsed_);
-  record.references(tag::tables, u"Table", *tables_);
+  // A table may have changed to a connection that comes later in the file.
+  record.forwardReferences(tag::tables, u"Table", *tables_);
   if (record.since(2305)) record.value(u"Attributes", description_.attributes);
   if (record.since(2306)) record.value(u"Precision", description_.precision);
   if (record.since(2307)) record.value(u"Id", description_.id);
@@ -124,6 +132,10 @@ void CQESummaryField::keep(SavedRecord& record) {
   if (!record.isLoading() && !field_) throw QEException(E_UNEXPECTED);
   record.value(u"SummaryOperation", operation_, enumNames::summaryOperations);
   record.reference(u"SummarizedField", field_);
+  // A summary asks its field for nearly everything, so a chain of them takes as much of the stack as a tree.
+  int levels = 0;
+  for (auto* summary = this; summary; summary = engineObjectPointer<CQESummaryField>(summary->field_.get()))
+    if (++levels > mostTreeLevels) throw QEException(E_UNEXPECTED);
   if (record.since(2305)) record.value(u"Id", id_);
 }
 

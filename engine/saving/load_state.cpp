@@ -8,6 +8,7 @@ void LoadState::read(RecordReader& reader) {
   const RecordHeader header = reader.beginRecord(session_.recordKind().tag);
   SavedRecord(*this, reader).load(session_, header);
   reader.endRecord();
+  for (const auto& [id, take] : std::exchange(forwardReferences_, {})) take(objectForId(id).get());
 }
 
 void LoadState::add(Persistent& object, const RecordHeader& header) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <functional>
 #include <unordered_map>
 #include <vector>
 
@@ -29,10 +30,16 @@ class LoadState final : public ObjectsById {
  private:
   friend class SavedRecord;
 
+  struct ForwardReference {
+    std::uint32_t id;
+    std::function<void(IUnknown*)> take;  // gets the object, once all records are read
+  };
+
   CQESession& session_;
   const SavedPart* current_ = nullptr;  // whose record is being read
   std::vector<Persistent*> objects_;    // in the order of the file
   std::vector<ComPtr<IUnknown>> held_;  // each of them, or the list that has it
+  std::vector<ForwardReference> forwardReferences_;
   // Ids follow each other: those of a group stand together.
   static constexpr std::uint32_t groupSize = 64;
   std::unordered_map<std::uint32_t, std::array<Persistent*, groupSize>> byId_;

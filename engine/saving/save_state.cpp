@@ -103,10 +103,10 @@ std::optional<std::uint32_t> SaveState::find(const Persistent& object) const {
   return found->second.id;
 }
 
-std::uint32_t SaveState::idForReference(const Persistent& object) const {
+std::uint32_t SaveState::idForReference(const Persistent& object, bool mayComeLater) const {
   const std::uint32_t id = idOf(object);
   // Whoever reads the file meets the reference before the object.
-  if (id == 0 || !taken_[id - 1].isWritten) throw QEException(E_UNEXPECTED);
+  if (id == 0 || !(mayComeLater || taken_[id - 1].isWritten)) throw QEException(E_UNEXPECTED);
   return id;
 }
 

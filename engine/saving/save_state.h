@@ -28,7 +28,7 @@ class SaveState final : public ObjectIds {
   // its lists anyway.
   std::uint32_t add(Persistent& object, bool isIncluded = false);
   std::uint32_t idOf(const Persistent& object) const { return find(object).value_or(0); }  // 0 for one that isn't in it
-  std::uint32_t idForReference(const Persistent& object) const;
+  std::uint32_t idForReference(const Persistent& object, bool mayComeLater = false) const;
   void write(RecordWriter& writer);
 
   // For values that are objects.

@@ -150,16 +150,20 @@ void SavedRecord::endList() {
 
 // ---- References ----
 
-void SavedRecord::saveReference(ValueName name, IUnknown* object) {
+void SavedRecord::saveReference(ValueName name, IUnknown* object, bool mayComeLater) {
   Persistent* const persistent = persistentOf(object);
   if (object && !persistent) throw QEException(E_UNEXPECTED);
-  if (writer_) return writer_->writeUInt32(name, persistent ? saving_->idForReference(*persistent) : 0);
+  if (writer_) return writer_->writeUInt32(name, persistent ? saving_->idForReference(*persistent, mayComeLater) : 0);
   if (persistent) saving_->add(*persistent);
 }
 
 ComPtr<IUnknown> SavedRecord::loadReference(ValueName name) {
   const std::uint32_t id = reader_->readUInt32(name);
   return id == 0 ? nullptr : loading_->objectForId(id);
+}
+
+void SavedRecord::loadForwardReference(ValueName name, std::function<void(IUnknown*)> take) {
+  loading_->forwardReferences_.push_back({reader_->readUInt32(name), std::move(take)});
 }
 
 // ---- Objects within ----

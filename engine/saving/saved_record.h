@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <type_traits>
 #include <vector>
 
@@ -123,6 +124,23 @@ class SavedRecord {
     }
     endList();
   }
+  // The same for objects whose records may also come later. The collection gets them when the whole file has been read.
+  // They must not refer back to this object, or neither would ever be freed.
+  template <class Collection>
+  void forwardReferences(const PersistTag& list, ValueName name, Collection& collection) {
+    using Item = std::remove_pointer_t<decltype(collection.item(0))>;
+    const std::uint32_t count = beginList({list, list}, collection.size());
+    for (std::uint32_t i = 0; i < count; ++i) {
+      if (isLoading())
+        loadForwardReference(name, [&collection](IUnknown* object) {
+          const auto item = query<Item>(object);
+          if (!item) throw QEException(E_UNEXPECTED);
+          collection.addObject(item.get());
+        });
+      else saveReference(name, collection.item(i), true);
+    }
+    endList();
+  }
 
   // ---- Objects whose records stand within this one ----
 
@@ -183,7 +201,8 @@ class SavedRecord {
 
   void saveValue(const PersistTag& tag, const VARIANT& value);
   Variant loadValue(const PersistTag& tag);
-  void saveReference(ValueName name, IUnknown* object);
+  void saveReference(ValueName name, IUnknown* object, bool mayComeLater = false);
+  void loadForwardReference(ValueName name, std::function<void(IUnknown*)> take);
   ComPtr<IUnknown> loadReference(ValueName name);
   template <class Interface>
   ComPtr<Interface> loadReference(ValueName name) {

@@ -17,13 +17,13 @@ namespace tv {
 // key that nobody else ever has.
 class TVPLATFORM_API TemporaryFile {
  public:
-  // Null when no file can be made in the directory.
+  // Null when no file can be made in the directory; errno says why.
   static std::unique_ptr<TemporaryFile> create(const std::filesystem::path& directory);
   ~TemporaryFile();
   TemporaryFile(const TemporaryFile&) = delete;
   TemporaryFile& operator=(const TemporaryFile&) = delete;
 
-  // False unless all bytes were written or read. write encrypts `data` in place, so the caller's bytes change.
+  // False unless all bytes were written or read; errno says why. write encrypts the caller's `data` in place.
   bool write(std::uint64_t position, std::span<std::byte> data);
   bool read(std::uint64_t position, std::span<std::byte> data);
 

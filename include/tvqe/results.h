@@ -29,6 +29,7 @@ inline constexpr HRESULT QE_E_FILE = tv::failureCode(0x80049100);
 inline constexpr HRESULT QE_E_FILE_CREATE = tv::failureCode(0x80049101);
 inline constexpr HRESULT QE_E_FILE_READ = tv::failureCode(0x80049102);
 inline constexpr HRESULT QE_E_FILE_WRITE = tv::failureCode(0x80049103);
+inline constexpr HRESULT QE_E_FILE_ACCESS = tv::failureCode(0x80049104);
 inline constexpr HRESULT QE_E_END_OF_FILE = tv::failureCode(0x80049105);
 inline constexpr HRESULT QE_E_TSLV_READ_PAST_END = tv::failureCode(0x80049200);
 inline constexpr HRESULT QE_E_NO_DESTINATION = tv::failureCode(0x80049201);

@@ -3,7 +3,7 @@
 #include <tvqe/rowset.h>
 
 enum QESaveOptionEnum : std::int32_t {
-  QESave_Default = 0,  // of a table, only what the saved objects refer to
+  QESave_Default = 0,  // of a table, what the saved objects refer to and its parameters; of a command all fields, too
   QESave_CompleteTableInfo = 1,
 };
 

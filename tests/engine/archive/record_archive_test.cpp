@@ -388,6 +388,18 @@ TEST(XmlArchive, ReadsWhatOtherProgramsWrite) {
     EXPECT_NE(resultOf([&] { read(damaged); }), S_OK) << damaged;
 }
 
+// The text is read in steps of 64 KB, and the end of one may fall anywhere.
+TEST(XmlArchive, ReadsWhatLiesAcrossTwoSteps) {
+  const std::string begin = "<Session><Name>", rest = "&amp;&#x20AC;\u20AC<![CDATA[<]]><!--a-->&lt;</Name></Session>";
+  for (std::size_t inFirstStep = 0; inFirstStep <= rest.size(); ++inFirstStep) {
+    const std::size_t filling = 65'536 - begin.size() - inFirstStep;
+    MemorySource source(bytesOf(begin + std::string(filling, 'x') + rest));
+    XmlArchiveReader reader(source);
+    reader.beginRecord(tag::session);
+    EXPECT_EQ(toUtf8(reader.readString(u"Name").substr(filling)), "&\u20AC\u20AC<<") << inFirstStep;
+  }
+}
+
 // ---- Damaged data ----
 
 void readWhateverComes(RecordReader& reader, int depth = 0) {

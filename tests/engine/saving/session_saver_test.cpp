@@ -3,6 +3,8 @@
 #include <random>
 
 #include "core/messages.h"
+#include "core/tree_levels.h"
+#include "core/variants.h"
 #include "engine/archive/byte_stream.h"
 #include "engine/saving/saving_fixture.h"
 #include "session/tables/cqe_summary_field.h"
@@ -122,6 +124,44 @@ TEST_F(SessionSaver, SavesOfATableWhatIsReferredToOrAll) {
   };
   EXPECT_EQ(fieldsAfter(QESave_Default), (Names{u"City"}));
   EXPECT_EQ(fieldsAfter(QESave_CompleteTableInfo), (Names{u"Id", u"City"}));
+}
+
+// A query passes all of them, also those that it gives no value and that no host has asked for yet.
+TEST_F(SessionSaver, SavesAllParametersOfAProcedure) {
+  driver->tables[0].type = QETableType_StoredProc;
+  for (const char16_t* name : {u"a", u"b"}) setText(driver->tables[0].parameters.emplace_back()->name, name);
+  const auto procedure = reloaded<IQETable>(table(u"Orders"));
+  EXPECT_EQ(names(ask(procedure.get(), &IQETable::get_Parameters)), (Names{u"a", u"b"}));
+}
+
+// Whichever connection comes first in the file, one expression stands before its table.
+TEST_F(SessionSaver, KeepsExpressionsWhoseTablesHaveChangedTheirConnection) {
+  const auto first = connection;
+  const auto orders = table(u"Orders");
+  const auto ofOrders = makeExpression({orders});
+  connection = secondConnection();
+  open();
+  const auto empty = table(u"Empty");
+  const auto ofEmpty = makeExpression({empty});
+  ASSERT_EQ(orders->ChangeConnection(connection.get()), S_OK);
+  ASSERT_EQ(empty->ChangeConnection(first.get()), S_OK);
+  require({ComPtr<IQEField>(ofOrders), ComPtr<IQEField>(ofEmpty)});
+  for (const auto savedFormat : {QESaveFormat_Tslv, QESaveFormat_Xml}) {
+    format = savedFormat;
+    ASSERT_TRUE(reloaded<IQEQueryInfo>(info));
+    for (const auto& [expression, table, owner] :
+         {std::tuple(ofOrders, orders, first), std::tuple(ofEmpty, empty, connection)}) {
+      const auto field = loaded<IQEExpressionField>(expression);
+      EXPECT_EQ(itemsOf<IQETable>(ask(field.get(), &IQEExpressionField::get_Tables).get()),
+                std::vector{loaded<IQETable>(table)});
+      EXPECT_EQ(ask(field.get(), &IQEExpressionField::get_Connection), loaded<IQEConnection>(owner));
+    }
+  }
+
+  std::string text = savedBytes();
+  text.insert(text.find("<Table>") + 7, "999");  // one that never comes
+  EXPECT_EQ(loadXml(text), E_UNEXPECTED);
+  EXPECT_EQ(serverNames(otherSession), Names{});
 }
 
 // After a table has followed its source, a query may still need a field that isn't there any more.
@@ -432,6 +472,84 @@ TEST_F(SessionSaver, LeavesNothingOfAFileThatLacksAnObject) {
     EXPECT_EQ(loadXml(std::string(text).replace(place, 2, id)), result) << id;
     EXPECT_EQ(serverNames(otherSession), result == S_OK ? Names{u"old"} : Names{});
   }
+}
+
+// Each is of the one before, and asks that one for its name and its type.
+TEST_F(SessionSaver, HasOneLimitForChainsOfSummaries) {
+  const auto fileWith = [](int count) {
+    std::string summaries;
+    for (int id = 10; id < 10 + count; ++id)
+      summaries += "<SummaryField id='" + std::to_string(id) +
+                   "'><SummaryOperation>QESummaryOp_Max</SummaryOperation><SummarizedField>" +
+                   std::to_string(id == 10 ? 4 : id - 1) + "</SummarizedField></SummaryField>";
+    std::string text = oldFile(" schema='2304'", "", "");
+    return text.replace(text.find("<SummaryFields/>"), 16, "<SummaryFields>" + summaries + "</SummaryFields>");
+  };
+  ASSERT_EQ(loadXml(fileWith(mostTreeLevels)), S_OK);
+  const auto last = loadedUnder<IQEField>(9 + mostTreeLevels);
+  EXPECT_EQ(ask(last.get(), &IQEField::get_DataType), QEInt32sValue);
+  EXPECT_TRUE(ask(last.get(), &IQEField::get_FullName).starts_with(u"Maximum of Maximum of"));
+  for (const int count : {mostTreeLevels + 1, 50'000}) EXPECT_EQ(loadXml(fileWith(count)), E_UNEXPECTED) << count;
+
+  // Also where the saver meets them one by one, from the first on.
+  std::vector<ComPtr<IQEField>> chain{fieldOf(u"Orders", u"Id")};
+  const auto saveWith = [&](std::size_t count) {
+    while (chain.size() <= count) chain.emplace_back(summaryOf(chain.back()));
+    std::vector<IUnknown*> objects;
+    for (const auto& field : chain) objects.push_back(field.get());
+    saver->SaveFinished();
+    return saver->Save(Variant(InterfaceVectorToSafeArray(objects), VT_UNKNOWN), format, QESave_Default);
+  };
+  EXPECT_EQ(saveWith(mostTreeLevels), S_OK);
+  EXPECT_EQ(saveWith(mostTreeLevels + 1), E_UNEXPECTED);
+}
+
+// A parameter's value may name another parameter, also deep within lists.
+TEST_F(SessionSaver, LoadsParametersThatNameEachOtherButRunsNoQueryWithThem) {
+  ComPtr<IQEParameter> parameters[2];
+  for (auto& parameter : parameters)
+    connection->MakeConnectionParameter(Bstr(u"P").get(), nullptr, QEInputParameter, QEInt32sValue, 4, 0, VARIANT_TRUE,
+                                        VARIANT_FALSE, VARIANT_FALSE, Variant(), parameter.put());
+  require({fieldOf(u"Orders", u"Id")});
+  info->put_RangeInfo(makeCondition(fieldOf(u"Orders", u"Id"), Variant(parameters[0].get())).get());
+  for (const int lists : {0, 100}) {
+    for (const int i : {0, 1}) {
+      Variant other(parameters[1 - i].get());
+      for (int level = 0; level < lists; ++level) other = list({other});
+      ASSERT_EQ(info->parts().parameterInputValues->Add(parameters[i].get(), other), S_OK);
+    }
+    const auto query = reloaded<IQEQueryInfo>(info);
+    ASSERT_EQ(loaded<IQEConnection>(connection)->Open(QEOpenConnection_Default), S_OK);
+    EXPECT_EQ(query->OpenRowset(QEOpenRowset_Default, rowset.put()), E_UNEXPECTED) << lists;
+  }
+}
+
+// In a file links stand side by side. Only the planner finds out how deep their joins are.
+TEST_F(SessionSaver, LoadsChainsOfLinksButRunsNoQueryThatIsTooDeep) {
+  const ComPtr<IQEConnection> connections[] = {connection, secondConnection()};
+  std::vector<ComPtr<IQEField>> chain;
+  const auto openWith = [&](std::size_t links, std::size_t neededLinks) {
+    while (chain.size() <= links) {
+      const auto table = makeTable(u"Orders");
+      table->ChangeConnection(connections[chain.size() % 2].get());
+      chain.push_back(makeField(table, u"Id"));
+      if (chain.size() == 1) continue;
+      ComPtr<IQELink> link;
+      session->CreateLink(link.put());
+      link->put_FromField(chain[chain.size() - 2].get());
+      link->put_ToField(chain.back().get());
+      info->parts().links->addObject(link.get());
+    }
+    while (info->parts().requiredFields->size() > 0) info->parts().requiredFields->Remove(Variant(0));
+    require({chain.front(), chain[neededLinks]});
+    const auto query = reloaded<IQEQueryInfo>(info);
+    for (const auto& each : connections) loaded<IQEConnection>(each)->Open(QEOpenConnection_Default);
+    return query->OpenRowset(QEOpenRowset_CreateComposite, rowset.put());
+  };
+  EXPECT_EQ(openWith(mostTreeLevels, mostTreeLevels), S_OK);
+  EXPECT_EQ(openWith(3'000, 1), S_OK);
+  EXPECT_EQ(openWith(3'000, 3'000), E_UNEXPECTED);
+  EXPECT_EQ(openWith(20'000, 20'000), E_UNEXPECTED);
 }
 
 // Takes a moment, or as many seconds as TVQE_STRESS_SECONDS says.
