@@ -24,8 +24,16 @@ void logOn(const ComPtr<IQEConnection>& connection, const char* password) {
   ComPtr<IQEProperties> properties;
   ComPtr<IQEProperty> property;
   check(connection->get_LogonProperties(properties.put()));
-  if (password && SUCCEEDED(properties->get_Item(Variant(u"Password"), property.put())))
+  if (password) {
+    if (FAILED(properties->get_Item(Variant(u"Password"), property.put()))) {
+      ComPtr<IQESession> session;
+      check(connection->get_Session(session.put()));
+      check(session->CreateProperty(property.put()));
+      check(property->put_Name(Bstr(u"Password").get()));
+      check(properties->Add(property.get()));
+    }
     check(property->put_Value(Variant(fromUtf8(password))));
+  }
   check(connection->Open(QEOpenConnection_Default));
 }
 

@@ -92,7 +92,7 @@ bool Connection::logon(const DbLogonInfo& logon, bool, std::u16string_view curre
     checkIsReadable(source_);
   } catch (const DriverError& error) {
     std::vector<std::u16string> details;
-    for (const std::u16string& text : error.texts()) details.push_back(target.withoutPassword(text));
+    for (const std::u16string& text : error.texts()) details.push_back(target.withoutPasswords(text));
     if (std::u16string text = target.missingSource(); !text.empty()) details.insert(details.begin(), std::move(text));
     const std::u16string source = target.sourceName().empty() ? u"" : u" to " + target.sourceName();
     throw DriverError(error.status(), u"The logon" + source + u" failed.", details);

@@ -11,7 +11,9 @@
 #include <fstream>
 #include <system_error>
 
+#include "driverkit/braces.h"
 #include "driverkit/properties.h"
+#include "driverkit/secrets.h"
 #include "odbc/diagnostics.h"
 
 namespace tv::odbc {
@@ -120,31 +122,6 @@ std::u16string sqliteUri(std::u16string_view file) {
   return uri;
 }
 
-// A value in braces can't end early and add a keyword.
-std::u16string inBraces(std::u16string_view value) {
-  const bool isPlain = value.find_first_of(u";{}") == value.npos && trim(value).size() == value.size();
-  if (isPlain) return std::u16string(value);
-  std::u16string result = u"{";
-  for (const char16_t character : value) result.append(character == u'}' ? 2 : 1, character);
-  return result + u'}';
-}
-
-// The inside of a value in braces that starts the text, and what follows it.
-std::u16string takeQuoted(std::u16string_view& text) {
-  std::u16string value;
-  text.remove_prefix(1);
-  while (!text.empty()) {
-    const char16_t character = text.front();
-    text.remove_prefix(1);
-    if (character == u'}') {
-      if (!text.starts_with(u'}')) break;
-      text.remove_prefix(1);
-    }
-    value += character;
-  }
-  return value;
-}
-
 }  // namespace
 
 Logon::Logon(const DbLogonInfo& logon, std::u16string_view currentDirectory) {
@@ -159,7 +136,7 @@ Logon::Logon(const DbLogonInfo& logon, std::u16string_view currentDirectory) {
     keywords_.emplace(value(u"DRIVER").empty() ? u"DSN" : u"SERVER", std::move(source));
   }
   for (const std::u16string_view name : {u"DSN", u"SERVER", u"DATABASE"}) {
-    if (sourceName_.empty()) sourceName_ = value(name);
+    if (sourceName_.empty()) sourceName_ = withoutSecrets(name, value(name));
   }
   suitDriver();
 }
@@ -184,7 +161,7 @@ void Logon::add(std::u16string_view name, std::u16string_view text) {
   }
   // These come in braces as often as without.
   const bool isName = equalNoCase(keyword, u"DRIVER") || equalNoCase(keyword, u"DSN");
-  std::u16string plain = isName && text.starts_with(u'{') ? takeQuoted(text) : std::u16string(text);
+  std::u16string plain = isName && text.starts_with(u'{') ? takeFromBraces(text) : std::u16string(text);
   if (isName && plain.size() > maximumNameLength) refuse(u"The name of the driver or data source is too long.");
   keywords_.emplace(keyword, std::move(plain));
 }
@@ -194,7 +171,7 @@ void Logon::addConnectionString(std::u16string_view text) {
     const std::u16string_view name = text.substr(0, end).substr(text.rfind(u';', end) + 1);
     text = trimLeft(text.substr(end + 1));
     const bool isQuoted = text.starts_with(u'{');
-    const std::u16string quotedValue = isQuoted ? takeQuoted(text) : std::u16string();
+    const std::u16string quotedValue = isQuoted ? takeFromBraces(text) : std::u16string();
     const std::u16string_view rest = text.substr(0, text.find(u';'));
     add(name, isQuoted ? quotedValue : trim(rest));
     text.remove_prefix(std::min(text.size(), rest.size() + 1));
@@ -213,7 +190,7 @@ void Logon::addFileDsn(const std::filesystem::path& path) {
       isInside = equalNoCase(entry, u"[ODBC]");
     } else if (const std::size_t end = entry.find(u'='); isInside && end != entry.npos && !entry.starts_with(u';')) {
       std::u16string_view text = trim(entry.substr(end + 1));
-      add(entry.substr(0, end), text.starts_with(u'{') ? takeQuoted(text) : std::u16string(text));
+      add(entry.substr(0, end), text.starts_with(u'{') ? takeFromBraces(text) : std::u16string(text));
     }
   }
 }
@@ -273,30 +250,38 @@ std::u16string Logon::missingSource() const {
   if (keywords_.contains(u"DRIVER") || keywords_.contains(u"DSN")) return {};
   std::u16string text = u"The logon names no data source by DSN, DRIVER or Data File";
   // What looks like a name may be the rest of a password.
-  if (!keywords_.contains(u"PWD"))
+  if (secrets().empty())
     for (const auto& [name, value] : keywords_)
       text += (&name == &keywords_.begin()->first ? u", only " : u", ") + name;
   return text + u'.';
 }
 
-std::u16string Logon::withoutPassword(std::u16string text) const {
-  const std::u16string password = value(u"PWD");
-  if (password.empty()) return text;
-  for (std::size_t at = text.find(password); at != text.npos; at = text.find(password, at + 3)) {
-    text.replace(at, password.size(), u"***");
-  }
+std::vector<std::u16string> Logon::secrets() const {
+  std::vector<std::u16string> secrets;
+  for (const auto& [name, text] : keywords_)
+    std::ranges::move(splitOffSecrets(name, text).secrets, std::back_inserter(secrets));
+  std::erase(secrets, u"");
+  return secrets;
+}
+
+std::u16string Logon::withoutPasswords(std::u16string text) const {
+  for (const std::u16string& secret : secrets())
+    for (std::size_t at = text.find(secret); at != text.npos; at = text.find(secret, at + 3))
+      text.replace(at, secret.size(), u"***");
   return text;
 }
 
+Logon::Keywords Logon::withoutCredentials() const {
+  Keywords keywords;
+  for (const auto& [name, text] : keywords_)
+    if (std::u16string shown = withoutSecrets(name, text); !shown.empty()) keywords.emplace(name, std::move(shown));
+  keywords.erase(u"UID");
+  return keywords;
+}
+
 bool Logon::matches(const Logon& other, bool matchUser) const {
-  Keywords mine = keywords_;
-  Keywords theirs = other.keywords_;
-  if (!matchUser) {
-    for (const std::u16string_view name : {u"UID", u"PWD"}) {
-      mine.erase(std::u16string(name));
-      theirs.erase(std::u16string(name));
-    }
-  }
+  const Keywords mine = matchUser ? keywords_ : withoutCredentials();
+  const Keywords theirs = matchUser ? other.keywords_ : other.withoutCredentials();
   return std::ranges::equal(
       mine, theirs, [](const auto& a, const auto& b) { return equalNoCase(a.first, b.first) && a.second == b.second; });
 }
@@ -305,9 +290,7 @@ Owned<DbLogonInfo> withMarkedPasswords(const DbLogonInfo& logon) {
   Owned<DbLogonInfo> marked(&logon);
   const DbPropertyCollection& properties = *marked->logonProperties;
   for (DbProperty* property : std::span(properties.items, properties.count)) {
-    const std::u16string_view keyword = keywordOf(textOf(property->name));
-    const bool isPassword = equalNoCase(keyword, u"PWD") || equalNoCase(keyword, u"Connection String");
-    if (isPassword) property->attributes |= passwordAttribute;
+    if (equalNoCase(keywordOf(textOf(property->name)), u"PWD")) property->attributes |= passwordAttribute;
   }
   return marked;
 }

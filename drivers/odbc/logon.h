@@ -6,6 +6,7 @@
 #include <map>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "driverkit/records.h"
 
@@ -22,7 +23,7 @@ class Logon {
   const std::u16string& sourceName() const { return sourceName_; }
   // What is said of a logon that leads nowhere; empty for others.
   std::u16string missingSource() const;
-  std::u16string withoutPassword(std::u16string text) const;
+  std::u16string withoutPasswords(std::u16string text) const;
 
   // Whether both lead to the same place and, if asked for, as the same user.
   bool matches(const Logon& other, bool matchUser) const;
@@ -39,6 +40,8 @@ class Logon {
 
   std::u16string value(std::u16string_view name) const;
   std::u16string take(std::u16string_view name);
+  std::vector<std::u16string> secrets() const;
+  Keywords withoutCredentials() const;
 
   Keywords keywords_;
   std::u16string sourceName_;

@@ -83,9 +83,7 @@ HRESULT CQEProperties::ToString(BSTR* text) {
       const std::u16string name = getItemName(item(i));
       if (name.empty()) continue;
       if (!list.empty()) list += u";;";
-      list += name + u'=';
-      if (!(ask(item(i), &IQEProperty::get_Attributes) & QEPropAttribute_Password))
-        list += quoted(VariantToString(ask(item(i), &IQEProperty::get_Value)));
+      list += name + u'=' + quoted(VariantToString(valueWithoutSecrets(item(i))));
     }
     return list;
   });

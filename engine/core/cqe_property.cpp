@@ -4,7 +4,9 @@
 #include "core/driver_values.h"
 #include "core/getters.h"
 #include "core/value_types.h"
+#include "core/variants.h"
 #include "driverkit/records.h"
+#include "driverkit/secrets.h"
 
 namespace tv {
 
@@ -34,7 +36,16 @@ HRESULT CQEProperty::putMember(std::u16string& member, BSTR text) {
 HRESULT CQEProperty::get_Value(VARIANT* value) {
   if (!value) return report(E_POINTER);
   if (has(QEPropAttribute_Password)) return report(QE_E_WRITE_ONLY, message::writeOnlyValue);
-  return VariantCopyInd(value, &value_);
+  if (!hidesSecrets_ || !VariantIsString(value_)) return VariantCopyInd(value, &value_);
+  return method([&] {
+    const Variant shown(withoutSecrets(name_, VariantGetString(value_)));
+    return VariantCopyInd(value, &shown);
+  });
+}
+
+bool CQEProperty::hasHiddenSecrets() const {
+  const std::u16string_view text = VariantGetString(value_);
+  return hidesSecrets_ && withoutSecrets(name_, text) != text;
 }
 
 HRESULT CQEProperty::put_Value(VARIANT value) {
@@ -90,6 +101,20 @@ void CQEProperty::setUp(std::u16string localizedName, std::u16string description
   description_ = std::move(description);
   value_ = std::move(value);
   attributes_ = attributes;
+}
+
+bool isSecret(IQEProperty* property) {
+  return (ask(property, &IQEProperty::get_Attributes) & QEPropAttribute_Password) ||
+         isSecretName(ask(property, &IQEProperty::get_Name));
+}
+
+Variant valueWithoutSecrets(IQEProperty* property) {
+  if (isSecret(property)) return {};
+  Variant value = ask(property, &IQEProperty::get_Value);
+  if (!VariantIsString(value)) return value;
+  const std::u16string_view text = VariantGetString(value);
+  const std::u16string shown = withoutSecrets(ask(property, &IQEProperty::get_Name), text);
+  return shown == text ? value : Variant(shown);
 }
 
 ComPtr<CQEProperty> CopyProperty(IQEProperty* source, const SessionLink& session) {

@@ -39,6 +39,9 @@ class CQEProperty final : public EngineObject<IQEProperty, Persistent> {
   bool holds(const CQEProperties& list) const;
   // Also of a password.
   const Variant& value() const { return value_; }
+  // From now on only drivers get the secrets in its value; get_Value gives the rest.
+  void hideSecrets() { hidesSecrets_ = true; }
+  bool hasHiddenSecrets() const;
 
   // ---- Saving, defined in saving/ ----
   RecordKind recordKind() const override;
@@ -53,8 +56,14 @@ class CQEProperty final : public EngineObject<IQEProperty, Persistent> {
   Variant value_;
   QEValueTypeEnum dataType_;
   std::int32_t attributes_ = QEPropAttribute_Default;
+  bool hidesSecrets_ = false;
   ComPtr<CQEProperties> childProperties_;  // made when first asked for
 };
+
+// Whether all of its value is secret, by its attributes or by its name.
+bool isSecret(IQEProperty* property);
+// The value for whatever shows or stores a property: empty for a secret one, and a text without the secrets in it.
+Variant valueWithoutSecrets(IQEProperty* property);
 
 // A deep copy. The value of a password is not carried over.
 ComPtr<CQEProperty> CopyProperty(IQEProperty* source, const SessionLink& session);

@@ -39,6 +39,7 @@ HRESULT CQESessionSaver::Save(VARIANT objects, QESaveFormatEnum format, QESaveOp
     RunningCall::refuseWithin(this);
     const RunningCall saving(this);
     auto& session = static_cast<CQESession&>(*this->session().get());
+    const RunningCall savingSession(&session);  // its pending logons wait meanwhile
     saveArchive(format, {.fileName = fileName_, .stream = stream_.get()}, session.temporaryPath(),
                 [&](RecordWriter& writer) {
                   state_.emplace(session, (options & QESave_CompleteTableInfo) != 0);

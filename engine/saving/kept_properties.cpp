@@ -1,21 +1,9 @@
 #include "saving/kept_properties.h"
 
-#include <algorithm>
-
-#include "core/connection_string.h"
 #include "core/variants.h"
 #include "session/password_names.h"
 
 namespace tv {
-namespace {
-
-// Some drivers take a text with all that a logon needs.
-bool holdsPassword(const VARIANT& value) {
-  const auto pairs = ParseConnectionString(VariantGetString(value));
-  return pairs && std::ranges::any_of(*pairs, [](const auto& pair) { return isPasswordName(pair.key); });
-}
-
-}  // namespace
 
 RecordKind CQEProperty::recordKind() const { return {tag::property, 2305}; }
 
@@ -24,8 +12,7 @@ void CQEProperty::keep(SavedRecord& record) {
   record.value(u"LocalizedName", localizedName_);
   record.value(u"Description", description_);
 
-  const auto isSecret = [&] { return has(QEPropAttribute_Password) || isPasswordName(name_) || holdsPassword(value_); };
-  Variant value = isSecret() || VariantIsInterface(value_) ? Variant() : value_;
+  Variant value = VariantIsInterface(value_) ? Variant() : valueWithoutSecrets(this);
   record.value(tag::value, value);
   if (record.isLoading()) value_ = std::move(value);
 

@@ -73,8 +73,8 @@ void CQEConnection::keepOwn(SavedRecord& record) {
   if (record.since(2305)) record.value(u"BinaryLogonData", binaryLogonData_);
   if (!record.since(2306)) return;
 
-  ComPtr<IQEParameters> parameters;
-  ThrowIfFailed(get_ConnectionParameters(parameters.put()));
+  // Asked for during a logon, they would stay empty for good.
+  if (state_ != QEConnectionOpening) ThrowIfFailed(get_ConnectionParameters(ComPtr<IQEParameters>().put()));
   record.include(savedItems(parameters_));
   record.contents(
       {tag::connectionParameters, tag::parameter}, savedItems(parameters_),

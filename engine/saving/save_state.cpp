@@ -74,7 +74,7 @@ std::uint32_t SaveState::add(Persistent& object, bool isIncluded) {
     takenFields_.emplace(id, TakenFields{std::move(record.includedFields_), id + 1, count});
     taken_.resize(taken_.size() + count);
   }
-  for (Persistent* const item : record.included_) add(*item, true);
+  for (const ComPtr<Persistent>& item : record.included_) add(*item, true);
   --depth_;
   return id;
 }

@@ -169,7 +169,8 @@ void SavedRecord::loadForwardReference(ValueName name, std::function<void(IUnkno
 // ---- Objects within ----
 
 void SavedRecord::include(const std::vector<Persistent*>& items) {
-  if (isPreparing()) included_.insert(included_.end(), items.begin(), items.end());
+  if (!isPreparing()) return;
+  for (Persistent* const item : items) included_.emplace_back(item);
 }
 
 void SavedRecord::includeFields(CQEFields* fields) {

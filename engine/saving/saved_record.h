@@ -240,7 +240,7 @@ class SavedRecord {
   std::uint32_t saveId_ = 0;   // 0 for an object that nobody can refer to
   std::uint16_t version_ = 0;  // of the record that is read
   std::size_t level_ = 0;
-  std::vector<Persistent*> included_;
+  std::vector<ComPtr<Persistent>> included_;
   ComPtr<CQEFields> includedFields_;
 };
 

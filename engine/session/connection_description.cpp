@@ -4,7 +4,6 @@
 
 #include "core/report_objects.h"
 #include "session/cqe_session.h"
-#include "session/password_names.h"
 #include "session/stored_password.h"
 
 namespace tv {
@@ -77,15 +76,14 @@ void putText(IQTVPropertyBag& attributes, const char16_t* name, const std::u16st
   ThrowIfFailed(attributes.put_Text(Bstr(name).get(), Bstr(text).get()));
 }
 
-template <class Takes>
-void putProperties(IQTVPropertyBag& attributes, const char16_t* name, IQEProperties& properties, Takes takes) {
+void putProperties(IQTVPropertyBag& attributes, const char16_t* name, IQEProperties& properties, bool withSecrets) {
   const auto bag = createReportObject<IQTVPropertyBag>();
   for (const auto& property : itemsOf<IQEProperty>(&properties)) {
-    const Bstr propertyName(ask(property.get(), &IQEProperty::get_Name));
-    if (!takes(property.get(), propertyName.view())) continue;
-    Variant value = ask(property.get(), &IQEProperty::get_Value);  // empty for a password
+    if (!withSecrets && isSecret(property.get())) continue;
+    // Secrets that hosts can't read any more stay out either way.
+    Variant value = withSecrets ? ask(property.get(), &IQEProperty::get_Value) : valueWithoutSecrets(property.get());
     ThrowIfFailed(VariantChangeType(&value, &value, 0, VT_BSTR));
-    ThrowIfFailed(bag->put_Value(propertyName.get(), value));
+    ThrowIfFailed(bag->put_Value(Bstr(ask(property.get(), &IQEProperty::get_Name)).get(), value));
   }
   ThrowIfFailed(attributes.put_Bag(Bstr(name).get(), bag.get()));
 }
@@ -127,13 +125,8 @@ void QEConnectionToConnectionInfo(IQEConnection& connection, bool convertPasswor
   putText(*attributes, databaseType, ask(&connection, &IQEConnection::get_DatabaseType));
   putText(*attributes, serverDescription, ask(&connection, &IQEConnection::get_ServerName));
 
-  const auto isKept = [&](IQEProperty* property, std::u16string_view name) {
-    const bool isPassword = ask(property, &IQEProperty::get_Attributes) & QEPropAttribute_Password;
-    return convertPassword || !(isPassword || isPasswordName(name));
-  };
-  putProperties(*attributes, logonProperties, *read(connection, &IQEConnection::get_LogonProperties), isKept);
-  const auto isAny = [](auto&&...) { return true; };
-  putProperties(*attributes, connectionProperties, *read(connection, &IQEConnection::get_Properties), isAny);
+  putProperties(*attributes, logonProperties, *read(connection, &IQEConnection::get_LogonProperties), convertPassword);
+  putProperties(*attributes, connectionProperties, *read(connection, &IQEConnection::get_Properties), convertPassword);
 }
 
 }  // namespace tv

@@ -9,16 +9,6 @@
 #include "session/password_names.h"
 
 namespace tv {
-namespace {
-
-void markPasswordsOf(CQEProperties& logon) {
-  for (const std::u16string_view name : passwordNames) {
-    const auto property = engineObject<CQEProperty>(logon.findProperty(name).get());
-    if (property && !property->has(QEPropAttribute_Password)) property->addAttributes(QEPropAttribute_Password);
-  }
-}
-
-}  // namespace
 
 CQEConnection::CQEConnection(CQESession& session)
     : CQEConnection(session, [](CQEConnection& connection) { return std::make_unique<DriverSource>(connection); }) {}
@@ -77,11 +67,7 @@ HRESULT CQEConnection::get_LogonProperties(IQEProperties** properties) {
 
 HRESULT CQEConnection::get_ConnectionString(BSTR* text) {
   if (!text) return report(E_POINTER);
-  return method([&] {
-    const auto shown = logonProperties().clone(sessionLink());
-    markPasswordsOf(*shown);
-    return shown->ToString(text);
-  });
+  return method([&] { return logonProperties().ToString(text); });
 }
 
 HRESULT CQEConnection::put_ConnectionString(BSTR text) {
@@ -220,7 +206,14 @@ void CQEConnection::takeLogonInfo(const DbLogonInfo& info) {
     binaryLogonData_.assign(info.binaryData, info.binaryData + info.binaryDataLength);
 }
 
-void CQEConnection::markPasswords() { markPasswordsOf(logonProperties()); }
+void CQEConnection::markPasswords() {
+  for (const auto& item : itemsOf<IQEProperty>(&logonProperties())) {
+    const auto property = engineObject<CQEProperty>(item.get());
+    if (!property) continue;
+    property->hideSecrets();
+    if (isPasswordName(ask(item.get(), &IQEProperty::get_Name))) property->addAttributes(QEPropAttribute_Password);
+  }
+}
 
 HRESULT CQEConnection::CheckDataSourceAvailability(QEDataSourceAvailabilityEnum* dll,
                                                    QEDataSourceAvailabilityEnum* server) {
@@ -247,7 +240,7 @@ HRESULT CQEConnection::get_Properties(IQEProperties** properties) {
   return answer(properties, [&] {
     if (properties_) source_->updateCapabilities(*properties_);
     else properties_ = fetchProperties();
-    // Without the driver, the connection has what was saved; why is the session's latest error.
+    // A connection that names no driver has what was saved; why is the session's latest error.
     if (std::exchange(lacksProperties_, false)) method([&] { source_->addCapabilities(*properties_); });
     return properties_;
   });
@@ -329,6 +322,7 @@ HRESULT CQEConnection::Resync(QEChangeTypeEnum* connectionChanges, QEChangeTypeE
     if (databaseType_ != formerType || serverName_ != formerName) *connectionChanges = QEChange_Modified;
     *propertyChanges = static_cast<QEChangeTypeEnum>(rebuildProperties());
     source_->updateLogonInfo();
+    isOffline_ = false;
   });
 }
 

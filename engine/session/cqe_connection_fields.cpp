@@ -19,8 +19,8 @@ HRESULT CQEConnection::CreateExpressionField(BSTR text, BSTR name, QEValueTypeEn
   *field = nullptr;
   if (view(text).empty()) return report(E_INVALIDARG);
   return method([&] {
-    // Only an open connection could ask its server for the type.
-    if (!isOpenNow() && (type == QEUnknownValue || size == 0))
+    // Only an open connection could ask its server for the type. For an offline one that may wait.
+    if (!isOffline_ && !isOpenNow() && (type == QEUnknownValue || size == 0))
       throw QEException(QE_E_CONNECTION_CLOSED, message::connectionIsClosed);
     if (!ReadBoolConnectionPropertyById(this, capability::expressionsSupported))
       throw QEException(E_NOTIMPL, message::expressionsNotSupported);

@@ -90,8 +90,14 @@ void copyCredentials(IQEConnection* from, IQEConnection* to) {
     const std::int32_t attributes = ask(property.get(), &IQEProperty::get_Attributes);
     return (attributes & QEPropAttribute_Password) && !(attributes & QEPropAttribute_ReadOnlyValue);
   });
-  if (password == properties.rend()) return;
-  replaceProperty(target.get(), password->get());
+  std::vector<ComPtr<IQEProperty>> secrets;
+  if (password != properties.rend()) secrets.push_back(*password);
+  std::ranges::copy_if(properties, std::back_inserter(secrets), [](const auto& property) {
+    const auto own = engineObject<CQEProperty>(property.get());
+    return own && !own->has(QEPropAttribute_Password) && own->hasHiddenSecrets();
+  });
+  if (secrets.empty()) return;
+  for (const auto& property : secrets) replaceProperty(target.get(), property.get());
   for (const auto& property : properties) {
     const std::u16string name = ask(property.get(), &IQEProperty::get_Name);
     if (std::ranges::any_of(userNames, [&](std::u16string_view user) { return equalNoCase(user, name); }))

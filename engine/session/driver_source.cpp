@@ -3,6 +3,7 @@
 #include <tvplatform/text.h>
 
 #include "driverkit/properties.h"
+#include "driverkit/secrets.h"
 #include "session/capabilities.h"
 #include "session/cqe_connection.h"
 #include "session/cqe_session.h"
@@ -49,7 +50,8 @@ std::u16string DriverSource::serverName() {
 
 std::u16string DriverSource::serverNameBeforeLogon() {
   for (const std::u16string_view property : serverProperties)
-    if (auto name = GetPropertyStringValue(&connection_.logonProperties(), property); !name.empty()) return name;
+    if (const auto name = GetPropertyStringValue(&connection_.logonProperties(), property); !name.empty())
+      return withoutSecrets(property, name);
   return {};
 }
 
@@ -64,7 +66,9 @@ ComPtr<IUnknown> DriverSource::nativeConnection() {
 
 void DriverSource::addCapabilities(CQEProperties& properties) {
   Owned<DbErrorInfo> error;
-  require(driver().ensureInitialized(&error), error);
+  const DbErr status = driver().ensureInitialized(&error);
+  // Those that were loaded from a file do without the driver: the others get their defaults.
+  if (properties.size() == 0) require(status, error);
   tv::addCapabilities(properties, connection_.isOpen(), [&](std::uint32_t code, std::uint32_t defaultAnswer) {
     std::uint32_t answer = 0;
     return dbDll_->DbGetInfo(logonHandle_, code, answer) == DbErr_NoError ? answer : defaultAnswer;

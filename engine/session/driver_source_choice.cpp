@@ -11,7 +11,6 @@
 #include "session/cqe_connection.h"
 #include "session/cqe_session.h"
 #include "session/driver_source.h"
-#include "session/password_names.h"
 
 namespace tv {
 
@@ -104,7 +103,7 @@ void DriverSource::refuseWithoutDriver() const {
   for (const auto& property : itemsOf<IQEProperty>(&connection_.logonProperties())) {
     const std::u16string name = ask(property.get(), &IQEProperty::get_Name);
     // What follows a password may be the rest of it.
-    if (isPasswordName(name)) break;
+    if (isSecret(property.get())) break;
     names += (names.empty() ? u"'" : u", '") + name + u"'";
   }
   if (names.empty()) throw QEException(QE_E_NO_DATABASE_DLL, message::noDatabaseDll);

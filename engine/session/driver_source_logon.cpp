@@ -17,7 +17,8 @@ void DriverSource::open(QEOpenConnectionOptionEnum options) {
 }
 
 void DriverSource::continueLogon() {
-  if (!RunningCall::isWithin(&connection_, dbDll_.get())) logOn(true);
+  // The session's running call is a save. A logon would replace the properties that the save has taken.
+  if (!RunningCall::isWithin(&connection_, dbDll_.get(), &session())) logOn(true);
 }
 
 void DriverSource::logOn(bool asynchronous) {
@@ -91,6 +92,7 @@ void DriverSource::updateLogonInfo() {
       dbDll_->DbUpdateLogonInfo(logonHandle_, *logon.info, returned, connection_.currentDirectory(), &error);
   if (status != DbErr_NotImplemented) fail(status, error);
   if (status == DbErr_NoError && returned) connection_.takeLogonInfo(**returned);
+  connection_.markPasswords();
 }
 
 // ---- Logon dialogs of hosts ----
@@ -112,6 +114,12 @@ ComPtr<CQEProperties> DriverSource::logonUiProperties() {
           error);
   auto answer = make<CQEProperties>(connection_.sessionLink());
   if (returned) answer->assignFromDbPropertyCollection(*(*returned)->logonProperties);
+  // What the connection hides doesn't come back by way of the driver.
+  for (const auto& item : itemsOf<IQEProperty>(answer.get())) {
+    const auto own = connection_.logonProperties().findProperty(ask(item.get(), &IQEProperty::get_Name));
+    if (const auto kept = engineObject<CQEProperty>(own.get()); kept && kept->hasHiddenSecrets())
+      engineObject<CQEProperty>(item.get())->hideSecrets();
+  }
   return answer;
 }
 

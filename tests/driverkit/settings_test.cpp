@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <tvplatform/registry.h>
 
+#include "driverkit/variant_dates.h"
 #include "temporary_directory.h"
 
 namespace tv {
@@ -45,6 +46,21 @@ TEST_F(Settings, KeysAreJoinedWithOneSeparator) {
   EXPECT_EQ(ReadDatabaseRegistryValue(u"Software\\Test", u"\\Database", u"Setting", 200), u"found");
   EXPECT_EQ(ReadDatabaseRegistryValue(u"Software\\Test\\Database", u"", u"Setting", 200), u"found");
   EXPECT_EQ(ReadDatabaseRegistryValue(u"", u"Software\\Test\\Database", u"Setting", 200), u"");
+}
+
+// The setting is read once, so this needs a process of its own.
+TEST(SettingsDeathTest, ShiftTheDatesOfDriversByYears) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto daysShifted = [] {
+    const TemporaryDirectory store;
+    useRegistryStore(store.path() / "user", store.path() / "machine");
+    writeRegistryValue(RegistryRoot::currentUser, u"Software\\Orvella\\10.2\\Tavrin Reports\\Database",
+                       u"NumberOfYearToShift", u"4");
+    const DbDateTime unshifted = VariantDateToDbDate(40000, 0);
+    std::cerr << "to the host " << DbDateToVariantDate(unshifted) - 40000 << ", to the driver "
+              << VariantDateToDbDate(40000).date - unshifted.date << '.';
+  };
+  EXPECT_EXIT((daysShifted(), std::exit(0)), testing::ExitedWithCode(0), "to the host 1461, to the driver -1461\\.");
 }
 
 }  // namespace

@@ -197,6 +197,14 @@ TEST_F(DriverLogon, ValuesAddNoKeywords) {
   EXPECT_EQ(texts().find("sec(ret"), std::string::npos) << texts();
 }
 
+TEST_F(DriverLogon, FailuresRepeatNoSecret) {
+  // The driver manager tells the name of a driver that it lacks.
+  for (const char16_t* secret : {u"PWD=hush", u"TLSKEYPWD=hush", u"pqopt=sslpassword='hush'"}) {
+    EXPECT_NE(open(u"DRIVER=no hush;" + std::u16string(secret)).status, DbErr_NoError);
+    EXPECT_NE(texts().find("no ***"), std::string::npos) << texts();
+  }
+}
+
 TEST_F(DriverLogon, MatchesTheSameSource) {
   const auto matches = [&](std::u16string_view more, bool matchUser) {
     bool isMatch = false;

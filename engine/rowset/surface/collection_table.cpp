@@ -9,7 +9,6 @@
 
 #include "core/cqe_properties.h"
 #include "core/getters.h"
-#include "session/password_names.h"
 
 namespace tv {
 namespace {
@@ -122,17 +121,11 @@ constexpr Column errors[] = {
     {u"NativeError", number, cell<&IQEError::get_NativeError>},
 };
 
-Variant propertyValue(IQEProperty* property) {
-  const bool isPassword = (ask(property, &IQEProperty::get_Attributes) & QEPropAttribute_Password) ||
-                          isPasswordName(ask(property, &IQEProperty::get_Name));
-  return isPassword ? Variant() : valueOf(property, &IQEProperty::get_Value);
-}
-
 constexpr Column properties[] = {
     {u"Name", text, cell<&IQEProperty::get_Name>},
     {u"LocalizedName", text, cell<&IQEProperty::get_LocalizedName>},
     {u"Description", text, cell<&IQEProperty::get_Description>},
-    {u"Value", text, cell<&propertyValue>},
+    {u"Value", text, cell<&valueWithoutSecrets>},
     {u"DataType", number, cell<&IQEProperty::get_DataType>},
     {u"Attributes", number, cell<&IQEProperty::get_Attributes>},
 };

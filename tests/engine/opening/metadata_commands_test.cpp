@@ -81,12 +81,11 @@ TEST_F(MetadataCommands, TellWhatIsWrong) {
 
 TEST_F(MetadataCommands, ShowNoPassword) {
   connection->Close();
-  ASSERT_EQ(connection->put_ConnectionString(Bstr(u"UID=me;PWD=secret;Password=secret;Session Password=secret").get()),
-            S_OK);
+  ASSERT_EQ(connection->put_ConnectionString(Bstr(u"UID=me;PWD=hush;Password=hush;Session Password=hush").get()), S_OK);
   for (const char16_t* text : {u"#QE:connections", u"#QE:connection_properties", u"#QE:session_properties"}) {
     ASSERT_EQ(openRowset(Variant(text)), S_OK);
     for (const Texts& row : remainingRows(rowset.get()))
-      for (const std::u16string& cell : row) EXPECT_EQ(cell.find(u"secret"), cell.npos);
+      for (const std::u16string& cell : row) EXPECT_EQ(cell.find(u"hush"), cell.npos);
   }
   EXPECT_TRUE(column(u"#QE:connections", u"ConnectionString").at(0).starts_with(u"UID=me;"));
 }

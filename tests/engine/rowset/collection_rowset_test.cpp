@@ -208,14 +208,15 @@ TEST_F(CollectionRowset, ShowsErrorsAndTheColumnsOfRowsets) {
 
 TEST_F(CollectionRowset, ShowsNoPassword) {
   connection->Close();
-  connection->put_ConnectionString(Bstr(u"Server=s;PWD=secret;password=secret").get());
+  connection->put_ConnectionString(
+      Bstr(u"Server=s;PWD=hush;password=hush;TLSKEYPWD=hush;Text=\"DSN=d;PWD=hush\"").get());
   ComPtr<IQEConnections> connections;
   session->get_Connections(connections.put());
   const auto logon = ask(connection.get(), &IQEConnection::get_LogonProperties);
   for (const Rows& rows : {rowsOf(connections), rowsOf(logon)})
     for (const Texts& row : rows)
-      for (const std::u16string& cell : row) EXPECT_EQ(cell.find(u"secret"), std::u16string::npos) << row.size();
-  EXPECT_EQ(rowsOf(connections)[0][3], u"Server=s;;PWD=;;password=");
+      for (const std::u16string& cell : row) EXPECT_EQ(cell.find(u"hush"), std::u16string::npos) << row.size();
+  EXPECT_EQ(rowsOf(connections)[0][3], u"Server=s;;PWD=;;password=;;TLSKEYPWD=;;Text=DSN=d");
 }
 
 }  // namespace

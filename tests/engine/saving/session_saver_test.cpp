@@ -337,11 +337,14 @@ TEST_F(SessionSaver, EndsWithObjectsThatReferToThemselves) {
 TEST_F(SessionSaver, WritesNoPasswords) {
   format = QESaveFormat_Xml;
   connection = secondConnection();
-  connection->put_ConnectionString(Bstr(u"User=me;;Password=secret1;;pwd=secret2;;Session Password=secret3").get());
+  connection->put_ConnectionString(
+      Bstr(u"User=me;;Password=secret1;;pwd=secret2;;Session Password=secret3;;TLSKEYPWD=secret5;;"
+           u"pqopt=sslpassword=secret6;;Data Source=\"Host=h;PWD=secret7\"")
+          .get());
   ComPtr<IQEProperty> text;
   session->CreateProperty(text.put());
   text->put_Name(Bstr(u"Connection String").get());
-  text->put_Value(Variant(u"Driver=x;PWD=secret4"));
+  text->put_Value(Variant(u"Driver=x;PWD=secret\"4;Port=1"));
   const auto properties = ask(connection.get(), &IQEConnection::get_LogonProperties);
   properties->Add(text.get());
   ASSERT_EQ(save(connection), S_OK);
@@ -351,6 +354,37 @@ TEST_F(SessionSaver, WritesNoPasswords) {
   const auto loadedProperties = ask(loaded<IQEConnection>(connection).get(), &IQEConnection::get_LogonProperties);
   Variant value;
   EXPECT_EQ(item<IQEProperty>(loadedProperties, Variant(u"pwd"))->get_Value(&value), QE_E_WRITE_ONLY);
+  EXPECT_EQ(GetPropertyStringValue(loadedProperties.get(), u"Connection String"), u"Driver=x;Port=1");
+}
+
+TEST_F(SessionSaver, LeavesAPendingLogonAsItIs) {
+  const auto orders = table(u"Orders");
+  query<IQEPersist>(orders)->put_IsOffline(VARIANT_TRUE);  // such a table looks whether its connection is open
+  connection->Close();
+  driver->connectionParameters.emplace_back();
+  driver->returnedLogon.emplace();
+  driver->pendingLogons = 1;
+  ASSERT_EQ(connection->Open(QEOpenConnection_Asynchronous), S_OK);
+  ask(connection.get(), &IQEConnection::get_LogonProperties)->FromString(Bstr(u"Server=s").get());
+
+  driver->forgetCalls();
+  ASSERT_TRUE(reloaded<IQETable>(orders, QESave_CompleteTableInfo));
+  EXPECT_EQ(driver->countCalls("DbLogonServer"), 0);
+  EXPECT_EQ(ask(loaded<IQEConnection>(connection).get(), &IQEConnection::get_ConnectionString), u"Server=s");
+
+  EXPECT_EQ(ask(connection.get(), &IQEConnection::get_State, QEConnectionClosed), QEConnectionOpen);
+  EXPECT_EQ(ask(ask(connection.get(), &IQEConnection::get_ConnectionParameters).get(), &IQEParameters::get_Count), 1);
+}
+
+TEST_F(SessionSaver, HoldsWhatAnObjectIncludes) {
+  connection = newConnection();
+  connection->put_DatabaseDLL(Bstr(driver.name()).get());
+  connection->put_ConnectionString(Bstr(u"Server=s").get());
+  const auto logon = ask(connection.get(), &IQEConnection::get_LogonProperties);
+  driver->onCall = [&](std::string_view) { logon->RemoveAll(); };  // while the save asks for the capabilities
+  EXPECT_EQ(save(connection), S_OK);
+  driver->onCall = nullptr;
+  EXPECT_EQ(ask(logon.get(), &IQEProperties::get_Count), 0);
 }
 
 // ---- Loading ----
@@ -371,14 +405,34 @@ TEST_F(SessionSaver, LoadsAgainOnlyWhenTheHostIsDone) {
 TEST_F(SessionSaver, ConnectionsKnowTheirCapabilitiesWithoutTheDriver) {
   driver->info[DbInfo_CanShowSqlQuery] = 1;
   connection = secondConnection();
+  format = QESaveFormat_Xml;
   ASSERT_EQ(save(connection), S_OK);
-  put(u"DLL Search Path", Variant(u"/nowhere"));
-  ASSERT_EQ(session->CreateSessionLoader(loader.put()), S_OK);
-  loader->put_FileName(Bstr(file).get());
-  ASSERT_EQ(load(), S_OK);
+  std::string text = savedBytes();
+  ASSERT_EQ(loadXml(text.replace(text.find(toUtf8(driver.name())), driver.name().size(), "tvdb_missing.dll")), S_OK);
   const auto properties = ask(loaded<IQEConnection>(connection).get(), &IQEConnection::get_Properties);
   const auto showsQuery = item<IQEProperty>(properties, Variant(u"Can Show Sql Query"));
   EXPECT_EQ(ask(showsQuery.get(), &IQEProperty::get_Value).boolVal, VARIANT_TRUE);
+  EXPECT_EQ(GetPropertyStringValue(properties.get(), u"DLL Resource Version"), u"0");  // which no file has
+}
+
+TEST_F(SessionSaver, LoadedConnectionIsOfflineUntilItsResync) {
+  driver->info[DbInfo_ExpressionsSupported] = 1;
+  reopen();
+  const auto loaded = reloaded<IQEConnection>(connection);
+  const auto createUntypedField = [&] {
+    return loaded->CreateExpressionField(Bstr(u"a + b").get(), nullptr, QEUnknownValue, 0, 0, 0,
+                                         ComPtr<IQEExpressionField>().put());
+  };
+  const auto isOffline = [&] { return ask(query<IQEPersist>(loaded).get(), &IQEPersist::get_IsOffline); };
+  EXPECT_EQ(createUntypedField(), S_OK);
+
+  ASSERT_EQ(loaded->Open(QEOpenConnection_Default), S_OK);
+  EXPECT_EQ(isOffline(), VARIANT_TRUE);
+  QEChangeTypeEnum changes[2];
+  ASSERT_EQ(loaded->Resync(&changes[0], &changes[1]), S_OK);
+  EXPECT_EQ(isOffline(), VARIANT_FALSE);
+  loaded->Close();
+  EXPECT_EQ(createUntypedField(), QE_E_CONNECTION_CLOSED);
 }
 
 // A table with a parameter and a connection, as old versions described them.

@@ -120,7 +120,9 @@ TEST_F(ConnectionDescription, ThatIsNoneMakesNoConnection) {
 }
 
 TEST_F(ConnectionDescription, IsFilledWithoutPasswords) {
-  EXPECT_EQ(connection->put_ConnectionString(Bstr(u"Server=db1;UserID=ann;pwd=s3cret").get()), S_OK);
+  EXPECT_EQ(connection->put_ConnectionString(
+                Bstr(u"Server=db1;UserID=ann;pwd=s3cret;TLSKEYPWD=key;Text=\"a=1;PWD=x\"").get()),
+            S_OK);
   info->kind = 0;
   info->attributes->values = {{u"Kept", Variant(u"yes")}};
   ASSERT_EQ(toDescription(), S_OK);
@@ -131,15 +133,20 @@ TEST_F(ConnectionDescription, IsFilledWithoutPasswords) {
   EXPECT_EQ(VariantGetString(info->attributes->get(u"QE_ServerDescription")), u"db1");
   EXPECT_EQ(described(u"QE_LogonProperties", u"UserID"), u"ann");
   EXPECT_EQ(described(u"QE_LogonProperties", u"pwd"), u"(none)");
+  EXPECT_EQ(described(u"QE_LogonProperties", u"TLSKEYPWD"), u"(none)");
+  EXPECT_EQ(described(u"QE_LogonProperties", u"Text"), u"a=1");
   EXPECT_NE(described(u"QE_QEProperties", u"Can Open Data Files"), u"(none)");
 
   ASSERT_EQ(toDescription(true), S_OK);
   EXPECT_EQ(described(u"QE_LogonProperties", u"pwd"), u"s3cret");
+  EXPECT_EQ(described(u"QE_LogonProperties", u"Text"), u"a=1;PWD=x");
 
   // Once marked as a password, nobody reads it.
   open();
   ASSERT_EQ(toDescription(true), S_OK);
   EXPECT_EQ(described(u"QE_LogonProperties", u"pwd"), u"");
+  EXPECT_EQ(described(u"QE_LogonProperties", u"TLSKEYPWD"), u"");
+  EXPECT_EQ(described(u"QE_LogonProperties", u"Text"), u"a=1");
 }
 
 TEST_F(ConnectionDescription, IsMadeWhereTheHostHasNone) {

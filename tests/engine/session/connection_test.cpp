@@ -408,9 +408,43 @@ TEST_F(Connection, LogonDialogTalksToTheDriver) {
   ComPtr<IQEProperties> answer;
   EXPECT_EQ(connection->HandleDbLogonUIRequest(Variant(-2), nullptr, shown.get(), answer.put()), S_OK);
   EXPECT_EQ(driver->uiRequest, 0xFFFFFFFEu);
-  Bstr text;
-  answer->ToString(text.put());
-  EXPECT_EQ(text.view(), u"Server=s;;PWD=x");
+  EXPECT_EQ(ask(answer.get(), &IQEProperties::ToString), u"Server=s;;PWD=");
+  EXPECT_EQ(GetPropertyStringValue(answer.get(), u"PWD"), u"x");
+}
+
+TEST_F(Connection, FindsADriverThatWasInstalledLaterOnceTheSessionIsTold) {
+  const std::u16string name = u"tvdb_later_" + driver.name();
+  connection->put_DatabaseDLL(Bstr(name).get());
+  EXPECT_EQ(connection->Open(QEOpenConnection_Default), QE_E_NO_DATABASE_DLL);
+  const std::filesystem::path directory(driver.searchPath());
+  std::filesystem::copy_file(directory / driver.name(), directory / name);
+  EXPECT_EQ(connection->Open(QEOpenConnection_Default), QE_E_NO_DATABASE_DLL);
+  EXPECT_EQ(session->NewDatabaseDllInstalled(), S_OK);
+  EXPECT_EQ(connection->Open(QEOpenConnection_Default), S_OK);
+}
+
+TEST_F(Connection, DriversGetTheFirstObjectsOfTheHostsEnvironment) {
+  DbDriverCallback callback = nullptr;
+  driver->onInitialize = [&](const DbDriverInfo& info) { callback = info.callback; };
+  open();
+  const auto askedByDriver = [&](std::uint32_t code) {
+    std::uint32_t value = 1;
+    EXPECT_EQ(callback(code, &value), DbErr_NoError);
+    return value;
+  };
+  for (const auto& [name, code] : {std::pair(u"DTE Object", 2u), std::pair(u"DTE Project", 3u)}) {
+    EXPECT_EQ(askedByDriver(code), 0u);
+    ComPtr<IQEProperty> setting;
+    session->CreateProperty(setting.put());
+    setting->put_Name(Bstr(name).get());
+    ask(session.get(), &IQESession::get_Properties)->Add(setting.get());
+    const ComPtr<IUnknown> objects[] = {query<IUnknown>(make<Sink>()), query<IUnknown>(make<Sink>())};
+    for (const auto& object : objects) {
+      setting->put_Value(Variant(object.get()));
+      newConnection();
+      EXPECT_EQ(askedByDriver(code), static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(objects[0].get())));
+    }
+  }
 }
 
 TEST_F(Connection, SessionSettingsReachNewDriverObjects) {
