@@ -70,6 +70,21 @@ SplitValue splitPostgresOptions(Text text) {
   return split;
 }
 
+// The same client takes a URI for all of its options: postgresql://user:password@host/database
+void takeOutUriPasswords(SplitValue& split) {
+  for (const Text scheme : {u"postgresql://", u"postgres://"}) {
+    for (std::size_t at = 0; (at = split.shown.find(scheme, at)) != Text::npos;) {
+      at += scheme.size();
+      Text rest = Text(split.shown).substr(at);
+      Text password = takeUntil(rest, u"@/");
+      at += takeUntil(password, u":").size();
+      if (!rest.starts_with(u'@') || !skip(password, u':')) continue;
+      split.secrets.emplace_back(password);
+      split.shown.erase(at, 1 + password.size());
+    }
+  }
+}
+
 // ---- Entries between semicolons ----
 
 struct Entry {
@@ -156,7 +171,9 @@ bool isSecretName(std::u16string_view name) {
 
 SplitValue splitOffSecrets(std::u16string_view name, std::u16string_view value) {
   constexpr int listsWithinLists = 2;
-  return splitValue(name, value, listsWithinLists);
+  SplitValue split = splitValue(name, value, listsWithinLists);
+  takeOutUriPasswords(split);
+  return split;
 }
 
 }  // namespace tv

@@ -17,7 +17,7 @@ struct SplitValue {
 
 // A value may be a list of named values itself: DSN=d;PWD={a;b}, or for PostgreSQL's "pqopt" sslpassword='a b' port=1.
 // Its entries with secret names are taken out, and the others stay as they are. From a secret whose end can't be told,
-// all the rest is taken out.
+// all the rest is taken out. A PostgreSQL URI loses its password.
 SplitValue splitOffSecrets(std::u16string_view name, std::u16string_view value);
 
 inline std::u16string withoutSecrets(std::u16string_view name, std::u16string_view value) {

@@ -27,6 +27,7 @@ TEST(Secrets, AloneAreTakenOutOfAList) {
       {u"a=1;pqopt={sslpassword='hu;sh' sslmode=require};b=2", u"a=1;pqopt=sslmode=require;b=2"},
       {u"pqopt=sslmode=require sslpassword=hush;b=2", u"pqopt=sslmode=require;b=2"},
       {u"pqopt=password=hush;b=2", u"b=2"},
+      {u"pqopt=postgres://me:hush@host;b=2", u"pqopt=postgres://me@host;b=2"},
       {u"More=\"DSN=d;PWD=hush;a=1\";b=2", u"More=\"DSN=d;a=1\";b=2"},
       // Where the secret ends can't be told.
       {u"a=1;PWD={hu;s=h", u"a=1"},
@@ -45,6 +46,8 @@ TEST(Secrets, AloneAreTakenOutOfPostgresOptions) {
       {u"dbname='password=hush' b=3", u"b=3"},
       {u"a=1 password='hu s=h", u"a=1"},
       {u"a=1 password=hu sh b=3", u"a=1"},
+      {u"postgresql://me:hu;s:h@host:5432/db", u"postgresql://me@host:5432/db"},
+      {u"postgres://host:5432/a@b", u"postgres://host:5432/a@b"},
   };
   for (const auto& [text, shown] : cases)
     EXPECT_EQ(toUtf8(withoutSecrets(u"PQOPT", text)), toUtf8(shown)) << toUtf8(text);
