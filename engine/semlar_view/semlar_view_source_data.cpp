@@ -20,8 +20,7 @@ void SemlarViewSource::addCapabilities(CQEProperties& properties) {
 }
 
 void SemlarViewSource::updateCapabilities(CQEProperties& properties) {
-  constexpr std::int32_t client = 1;
-  if (session().runtimeLocation() != client) addCapabilities(properties);
+  if (session().runtimeLocation() != QERuntimeLocation_Client) addCapabilities(properties);
 }
 
 void SemlarViewSource::checkAvailability(QEDataSourceAvailabilityEnum& dll, QEDataSourceAvailabilityEnum& server) {

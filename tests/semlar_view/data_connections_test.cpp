@@ -378,7 +378,8 @@ TEST_F(DataConnectionsOfAView, KeepTheirPropertiesOnAClient) {
   };
   EXPECT_GT(callsAfterNewValues(), 0);
   const auto settings = ask(session.get(), &IQESession::get_Properties);
-  findItem<IQEProperty>(settings.get(), Variant(u"Runtime Location"))->put_Value(Variant(1));
+  findItem<IQEProperty>(settings.get(), Variant(u"Runtime Location"))
+      ->put_Value(Variant(std::int32_t{QERuntimeLocation_Client}));
   EXPECT_EQ(callsAfterNewValues(), 0);
 }
 

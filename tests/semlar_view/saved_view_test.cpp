@@ -34,7 +34,7 @@ struct SavedView : SemlarViewTest, testing::WithParamInterface<QESaveFormatEnum>
     return query;
   }
   // Into a new session.
-  HRESULT load(std::int32_t runtimeLocation = 0) {
+  HRESULT load(std::int32_t runtimeLocation = QERuntimeLocation_Unknown) {
     session = make<CQESession>();
     session->put_EnterpriseSessionManager(manager->unknown());
     const auto properties = ask(session.get(), &IQESession::get_Properties);
@@ -94,8 +94,8 @@ TEST_P(SavedView, IsLoadedAtOnceWhenItHasChanged) {
 TEST_P(SavedView, NeedsTheRepositoryButOnAClient) {
   save(connectTo(u"Sales"));
   repository.fail("LoadObject", 0x80047000);
-  EXPECT_EQ(load(2), QE_E_BUSY);
-  EXPECT_EQ(load(1), S_OK);
+  EXPECT_EQ(load(QERuntimeLocation_Server), QE_E_BUSY);
+  EXPECT_EQ(load(QERuntimeLocation_Client), S_OK);
   EXPECT_TRUE(loaded);
   EXPECT_EQ(repository.openScopes, 0);
 }
@@ -104,7 +104,7 @@ TEST_P(SavedView, KeepsItsRowFiltersThoughTheRepositoryWasAway) {
   sales->filters = {ComPtr<IUnknown>(make<MemoryFilter>(std::vector{sales->tables[0]->fields[1]})->unknown())};
   save(queryOn(connectTo(u"Sales")));
   repository.fail("LoadObject", 0x80047000);
-  ASSERT_EQ(load(1), S_OK);
+  ASSERT_EQ(load(QERuntimeLocation_Client), S_OK);
   const auto saved = query<IQEQueryInfo>(loadedObject);
   ComPtr<IQEFields> hidden;
   EXPECT_TRUE(FAILED(saved->get_HiddenFields(hidden.put())));
