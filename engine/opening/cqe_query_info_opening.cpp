@@ -44,8 +44,8 @@ HRESULT CQEQueryInfo::OpenRowsetWithBindingInfo(VARIANT bindings, QEOpenRowsetOp
 }
 
 ComPtr<IQERowset> CQEQueryInfo::open(const VARIANT& bindings, QEOpenRowsetOptionEnum options) {
-  DataSource* const source = findSource();
-  if (auto rowset = source ? source->openQuery(*this, options) : nullptr) return rowset;
+  for (DataSource* const source : findSources())
+    if (auto rowset = source->openQuery(*this, options)) return rowset;
   const auto has = [&](QEOpenRowsetOptionEnum option) { return (options & option) != 0; };
   parts_.caseSensitiveStringData = has(QEOpenRowset_CaseSensitiveStringData);
   const QueryPlan plan = PlanQuery(parts_, session(),
@@ -64,9 +64,9 @@ HRESULT CQEQueryInfo::BuildCommands(VARIANT_BOOL forDisplay, VARIANT* commands) 
   if (!commands) return report(E_POINTER);
   *commands = {};
   return method([&] {
-    DataSource* const source = findSource();
-    if (const auto translation = source ? source->translationOf(*this) : nullptr)
-      return translation->BuildCommands(forDisplay, commands);
+    for (DataSource* const source : findSources())
+      if (const auto translation = source->translationOf(*this))
+        return translation->BuildCommands(forDisplay, commands);
     const QueryPlan plan = PlanQuery(parts_, session(), {});
     if (!plan.root) return report(E_FAIL);
     std::vector<std::u16string> texts;

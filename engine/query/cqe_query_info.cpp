@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "query/cqe_query_options.h"
+#include "query/query_walks.h"
 #include "session/cqe_connection.h"
 
 namespace tv {
@@ -16,18 +17,26 @@ HRESULT CQEQueryInfo::get_QueryOptions(IQEQueryOptions** options) {
   });
 }
 
-ComPtr<IQEConnection> CQEQueryInfo::findConnection() const {
+std::vector<ComPtr<IQEConnection>> CQEQueryInfo::findConnections() const {
+  UniqueObjects<IQEConnection> connections;
   const CQEFields& fields = *parts_.requiredFields;
   for (std::size_t i = 0; i < fields.size(); ++i) {
     const auto table = ask(query<IQEDatabaseField>(fields.item(i)).get(), &IQEDatabaseField::get_table);
-    if (auto connection = ask(table.get(), &IQETable::get_Connection)) return connection;
+    connections.add(ask(table.get(), &IQETable::get_Connection));
   }
-  return nullptr;
+  return connections.objects();
 }
 
-DataSource* CQEQueryInfo::findSource() const {
-  auto* const connection = engineObjectPointer<CQEConnection>(findConnection().get());
-  return connection ? &connection->source() : nullptr;
+std::vector<DataSource*> CQEQueryInfo::findSources() const {
+  std::vector<DataSource*> sources;
+  for (const auto& connection : findConnections())
+    if (auto* const own = engineObjectPointer<CQEConnection>(connection.get())) sources.push_back(&own->source());
+  return sources;
+}
+
+ComPtr<IQEConnection> CQEQueryInfo::findConnection() const {
+  const auto connections = findConnections();
+  return connections.empty() ? nullptr : connections.front();
 }
 
 HRESULT CQEQueryInfo::get_Properties(IQEProperties** properties) {

@@ -2,6 +2,8 @@
 
 #include <tvqe/query.h>
 
+#include <vector>
+
 #include "core/object_base.h"
 #include "core/persistent.h"
 #include "query/query_parts.h"
@@ -63,8 +65,10 @@ class CQEQueryInfo final : public EngineTreeObject<IQEQueryInfo, Persistent> {
   void keep(SavedRecord& record) override;
 
  private:
-  DataSource* findSource() const;  // of that connection
-  ComPtr<IQEConnection> findConnection() const;
+  // Those of the required fields of tables, in their order.
+  std::vector<ComPtr<IQEConnection>> findConnections() const;
+  std::vector<DataSource*> findSources() const;
+  ComPtr<IQEConnection> findConnection() const;  // the first of them
   IQEConnections* connectionsUsed(IQEConnection* parent);
 
   QueryParts parts_;

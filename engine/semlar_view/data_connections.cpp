@@ -1,5 +1,6 @@
 #include "semlar_view/data_connections.h"
 
+#include "core/report_objects.h"
 #include "semlar_view/data_tables.h"
 #include "semlar_view/semlar_view_source.h"
 #include "session/connection_description.h"
@@ -20,25 +21,6 @@ ComPtr<Interface> require(const ComPtr<Object>& object) {
   auto found = query<Interface>(object);
   if (!found) throw QEException(QE_E_SV_LOAD_FAILED, message::semlarViewNotLoaded);
   return found;
-}
-
-// A default value that lets the user in becomes the current one of each parameter that has none.
-void chooseParameterValues(const RepositoryCalls& calls, const ComPtr<IDynamicDataConnection>& connection) {
-  for (const auto& field : calls.items(calls.get(connection, &IDynamicDataConnection::get_ParameterFields))) {
-    const auto parameter = query<IParameterFieldDefinition>(field);
-    if (!parameter) continue;
-    const auto current = calls.get(parameter, &IParameterFieldDefinition::get_CurrentValues);
-    if (calls.get(current, &IParameterValueCollection::get_Count) > 0) continue;
-    for (const auto& value : calls.items(calls.get(parameter, &IParameterFieldDefinition::get_DefaultValues))) {
-      if (!value) continue;
-      calls.check(current->Add(Variant(value.get())));
-      Bstr text;
-      const HRESULT access = require<IRepositoryRights>(connection)->CheckAccess(text.put());
-      if (access == S_OK) break;
-      calls.check(current->RemoveAll());
-      if (access != noRightToUse) calls.check(access);
-    }
-  }
 }
 
 std::int32_t promptModeOf(const RepositoryCalls& calls, const ComPtr<IRepositoryDataConnection>& connection) {
@@ -103,6 +85,7 @@ void DataConnections::build() {
   const RepositoryCalls calls = source_.calls();
   const auto model = source_.getTableModel();
   if (!model) return;  // a view without elements
+  withdrawRefusedValues(calls);
   const std::vector<Group> groups = groupTables(calls, model);
   const auto userId = groups.empty() ? std::nullopt : currentUser(calls);
 
@@ -161,7 +144,7 @@ std::optional<std::int32_t> DataConnections::currentUser(const RepositoryCalls& 
 }
 
 auto DataConnections::makeConnection(const RepositoryCalls& calls, const Group& group,
-                                     std::optional<std::int32_t> userId) const -> Made {
+                                     std::optional<std::int32_t> userId) -> Made {
   const auto dynamic = query<IDynamicDataConnection>(group.dataConnection);
   if (dynamic) chooseParameterValues(calls, dynamic);
 
@@ -180,6 +163,45 @@ auto DataConnections::makeConnection(const RepositoryCalls& calls, const Group& 
   const auto former = isChild ? loggedOn_.find(group.cuid) : loggedOn_.end();
   if (former != loggedOn_.end()) copyLogon(*former->second, *connection);
   return {group.cuid, std::move(connection), isChild};
+}
+
+// ---- Default values of parameters ----
+
+// A default value that lets the user in becomes the current one of each parameter that has none.
+void DataConnections::chooseParameterValues(const RepositoryCalls& calls,
+                                            const ComPtr<IDynamicDataConnection>& connection) {
+  const auto rights = require<IRepositoryRights>(connection);
+  for (const auto& field : calls.items(calls.get(connection, &IDynamicDataConnection::get_ParameterFields))) {
+    const auto parameter = query<IParameterFieldDefinition>(field);
+    if (!parameter) continue;
+    const auto current = calls.get(parameter, &IParameterFieldDefinition::get_CurrentValues);
+    if (calls.get(current, &IParameterValueCollection::get_Count) > 0) continue;
+    for (const auto& value : calls.items(calls.get(parameter, &IParameterFieldDefinition::get_DefaultValues))) {
+      if (!value) continue;
+      calls.check(current->Add(Variant(value.get())));
+      Bstr text;
+      const HRESULT access = rights->CheckAccess(text.put());
+      if (access == S_OK) break;
+      refusedValues_ = current;
+      if (const HRESULT removed = current->RemoveAll(); FAILED(removed)) {
+        // The repository may keep the view for longer than this connection lasts.
+        parameter->put_CurrentValues(createReportObject<IParameterValueCollection>().get());
+        calls.check(removed);
+      }
+      refusedValues_.reset();
+      if (access != noRightToUse) calls.check(access);
+    }
+  }
+}
+
+void DataConnections::withdrawRefusedValues(const RepositoryCalls& calls) {
+  for (const auto& connection : itemsOf<IQEConnection>(read(source_.session(), &IQESession::get_Connections).get())) {
+    SemlarViewSource* const other = SemlarViewSource::of(connection.get());
+    if (!other || !isSameObject(other->view().get(), source_.view().get())) continue;
+    auto& refused = other->dataConnections().refusedValues_;
+    if (refused) calls.check(refused->RemoveAll());
+    refused.reset();
+  }
 }
 
 }  // namespace tv

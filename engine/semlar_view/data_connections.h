@@ -25,6 +25,9 @@ class DataConnections {
   void build();
   // Some of them may lead elsewhere now.
   void parameterValuesChanged() { isUpToDate_ = isUpToDate_ && !areDynamic_; }
+  // A default value that was tried and refused must never pass for a parameter's current one. Removes those that the
+  // repository failed to remove at the time, also for the session's other connections to this view, or throws.
+  void withdrawRefusedValues(const RepositoryCalls& calls);
 
   // Both lists stay the same objects for as long as the view.
   const ComPtr<CQEConnections>& all() const { return all_; }
@@ -65,7 +68,8 @@ class DataConnections {
   }
 
   std::vector<Group> groupTables(const RepositoryCalls& calls, const ComPtr<IViewTableModel>& model) const;
-  Made makeConnection(const RepositoryCalls& calls, const Group& group, std::optional<std::int32_t> userId) const;
+  Made makeConnection(const RepositoryCalls& calls, const Group& group, std::optional<std::int32_t> userId);
+  void chooseParameterValues(const RepositoryCalls& calls, const ComPtr<IDynamicDataConnection>& connection);
 
   SemlarViewSource& source_;
   const ComPtr<CQEConnections> all_;
@@ -76,6 +80,7 @@ class DataConnections {
   Index<CQETable> byFoldedAlias_;
   // The latest child of each data connection: hosts needn't log on again to the one that takes its place.
   std::unordered_map<std::u16string, ComPtr<CQEConnection>> loggedOn_;
+  ComPtr<IParameterValueCollection> refusedValues_;  // a parameter's current values, while they hold a refused one
   bool areDynamic_ = false;
   bool isUpToDate_ = false;
   std::uint32_t buildNumber_ = 0;

@@ -12,9 +12,17 @@ bool isLinkable(const ComPtr<IDefinitionProperties>& properties) {
   return isLinkable != VARIANT_FALSE;
 }
 
+// A repository needn't know of such names. But where it fails to tell one, the plain name may be another table's.
+std::u16string qualifiedNameOf(const RepositoryCalls& calls, const ComPtr<IRepositoryTable>& table) {
+  Bstr name;
+  const HRESULT result = table->get_QualifiedName(name.put());
+  if (result != E_NOTIMPL) calls.check(result);
+  return name.str();
+}
+
 TableDescription describe(const RepositoryCalls& calls, const ComPtr<IRepositoryTable>& table) {
   TableDescription description{.description = calls.get(table, &IRepositoryTable::get_Description),
-                               .qualifiedName = ask(table.get(), &IRepositoryTable::get_QualifiedName),
+                               .qualifiedName = qualifiedNameOf(calls, table),
                                .type = QETableType_BaseTable,
                                .alias = calls.get(table, &IRepositoryTable::get_Alias)};
   if (query<IDataProcedure>(table)) description.type = QETableType_StoredProc;
@@ -44,7 +52,7 @@ ComPtr<CQETable> makeDataTable(const RepositoryCalls& calls, CQEConnection& conn
   if (const auto command = query<ICommandTable>(table))
     ThrowIfFailed(made->put_RowsetCommandText(Bstr(calls.get(command, &ICommandTable::get_CommandText)).get()));
 
-  MetaDataFields fields(made);
+  MetaDataFields fields(calls, made);
   for (const auto& field : calls.items(calls.get(table, &IRepositoryTable::get_Fields))) fields.add(field);
 
   if (const auto procedure = query<IDataProcedure>(table))

@@ -97,16 +97,19 @@ DefaultValues defaultValuesOf(const ComPtr<IParameterFieldDefinition>& definitio
 
 }  // namespace
 
-MetaDataFields::MetaDataFields(const ComPtr<CQETable>& table)
-    : table_(table), isHiddenTable_(ask(table.get(), &IQETable::get_Name) == hiddenTableName) {
+MetaDataFields::MetaDataFields(RepositoryCalls calls, const ComPtr<CQETable>& table)
+    : calls_(std::move(calls)),
+      table_(table),
+      isHiddenTable_(ask(table.get(), &IQETable::get_Name) == hiddenTableName) {
   for (const auto& field : itemsOf<IQEField>(ask(table.get(), &IQETable::get_CurrentFields).get()))
     if (auto own = engineObject<CQEDatabaseField>(field.get())) byId_.try_emplace(own->description().id, own);
 }
 
 auto MetaDataFields::add(const ComPtr<IFieldDefinition>& definition) -> Field {
+  const auto object = query<IRepositoryObject>(definition);
+  const std::u16string id = object ? calls_.get(object, &IRepositoryObject::get_CUID) : std::u16string();
+  if (const auto known = byId_.find(id); known != byId_.end()) return {known->second};
   try {
-    const std::u16string id = ask(query<IRepositoryObject>(definition).get(), &IRepositoryObject::get_CUID);
-    if (const auto known = byId_.find(id); known != byId_.end()) return {known->second};
     FieldDescription field = describe(definition, isHiddenTable_);
     field.id = id;
     return {byId_[id] = table_->addField(std::move(field)), true};
@@ -117,7 +120,7 @@ auto MetaDataFields::add(const ComPtr<IFieldDefinition>& definition) -> Field {
 
 ParameterDescription describe(const ComPtr<IParameterFieldDefinition>& definition, const SessionRef& session) {
   const auto has = [&](auto getter) { return ask(definition.get(), getter) != VARIANT_FALSE; };
-  ParameterDescription parameter{.name = ask(definition.get(), &IFieldDefinition::get_Name),
+  ParameterDescription parameter{.name = read(*definition, &IFieldDefinition::get_Name),
                                  .description = ask(definition.get(), &IFieldDefinition::get_Description),
                                  .direction = QEInputParameter,
                                  .type = valueTypeOf(ask(definition.get(), &IFieldDefinition::get_ValueType)),

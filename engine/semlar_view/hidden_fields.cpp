@@ -2,6 +2,7 @@
 
 #include <unordered_set>
 
+#include "core/report_objects.h"
 #include "query/cqe_query_info.h"
 #include "query/query_walks.h"
 #include "semlar_view/field_definitions.h"
@@ -15,13 +16,12 @@ namespace {
 // In the order of the filters, of which several may need one field.
 std::vector<ComPtr<IFieldDefinition>> filterFields(SemlarViewSource& view, const ComPtr<IReportFields>& used) {
   const RepositoryCalls calls = view.calls();
-  const auto metaDataSession = view.getMetaDataSession();
+  view.getMetaDataSession();  // fails for a user who has logged off meanwhile
   ComPtr<IRowFilterSet> filters;
   calls.check(view.getViewMetaData()->GetRowFilters(currentRepositoryUser, used.get(), filters.put()));
   if (!filters) return {};
 
-  ComPtr<ITableModelMetaData> metaData;
-  calls.check(metaDataSession->GetTableModelMetaData(view.view().get(), metaData.put()));
+  const auto metaData = view.getTableModelMetaData(view.view().get());
   std::vector<ComPtr<IFieldDefinition>> all;
   for (const auto& item : calls.items(calls.get(filters, &IRowFilterSet::get_Filters))) {
     const auto filter = query<IRowFilter>(item);
@@ -36,15 +36,16 @@ std::vector<ComPtr<IFieldDefinition>> filterFields(SemlarViewSource& view, const
 }  // namespace
 
 ComPtr<IQEFields> findHiddenFields(SemlarViewSource& view, const FieldUse& use) {
+  view.openView();
   const RepositoryScope scope = view.scope();
   const auto needed = filterFields(view, definitionsOf(view.session(), use.used));
 
   std::unordered_set<std::u16string> deliveredIds;
-  for (const auto& field : use.delivered) deliveredIds.insert(ask(field.get(), &IQEField::get_Id));
+  for (const auto& field : use.delivered) deliveredIds.insert(read(*field, &IQEField::get_Id));
 
   const auto hidden = make<CQEFields>(view.connection().sessionLink(), CollectionSettings{.allowDuplicateNames = true});
   const auto table = view.makeHiddenTable();
-  MetaDataFields fields(table);
+  MetaDataFields fields(view.calls(), table);
   std::vector<FieldDescription> descriptions;
   for (const auto& definition : needed) {
     const auto id = view.calls().get(query<IRepositoryObject>(definition), &IRepositoryObject::get_CUID);
@@ -70,7 +71,9 @@ HRESULT CQEQueryInfo::get_HiddenFields(IQEFields** fields) {
     const auto connection = ask(table.get(), &IQETable::get_Connection);
     if (!connection) throw QEException(report(E_FAIL));
     SemlarViewSource* const view = SemlarViewSource::of(connection.get());
-    if (!view || !view->view()) return nullptr;
+    if (!view) return nullptr;
+    // A report that was disconnected from its view reads no rows any more.
+    if (!view->view() && view->infoId().empty()) return nullptr;
 
     FieldSet used;
     CollectQueryDependents(parts_, used, true, false);

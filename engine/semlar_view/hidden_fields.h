@@ -14,7 +14,7 @@ struct FieldUse {
 };
 
 // The fields that the repository's row filters need beside those that are delivered, as fields of a new table of the
-// view; null for none. Fails rather than leave one out: the rows could not be filtered then.
+// view; null for none. Loads the view. Fails rather than leave one out: the rows could not be filtered then.
 ComPtr<IQEFields> findHiddenFields(SemlarViewSource& view, const FieldUse& use);
 
 }  // namespace tv

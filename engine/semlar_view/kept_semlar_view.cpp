@@ -20,8 +20,8 @@ void SemlarViewSource::keep(SavedRecord& record, const std::function<void()>& ke
   try {
     openView(true);
   } catch (const QEException&) {
-    constexpr std::int32_t client = 1;  // it may work without the repository for now
-    if (session().runtimeLocation() != client) throw QEException(connection_.report(QE_E_BUSY));
+    // A client may work without the repository for now.
+    if (session().runtimeLocation() != QERuntimeLocation_Client) throw QEException(connection_.report(QE_E_BUSY));
   }
 }
 

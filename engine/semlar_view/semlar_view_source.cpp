@@ -77,6 +77,13 @@ ComPtr<IViewMetaData> SemlarViewSource::getViewMetaData() {
   return viewMetaData_;
 }
 
+ComPtr<ITableModelMetaData> SemlarViewSource::getTableModelMetaData(IUnknown* viewOrTableModel) {
+  ComPtr<ITableModelMetaData> metaData;
+  calls().check(getMetaDataSession()->GetTableModelMetaData(viewOrTableModel, metaData.put()));
+  if (!metaData) throw QEException(connection_.report(E_POINTER));
+  return metaData;
+}
+
 ComPtr<IViewTableModel> SemlarViewSource::getTableModel() {
   if (tableModel_ || !view_) return tableModel_;
   const RepositoryCalls calls = this->calls();
@@ -165,7 +172,7 @@ auto SemlarViewSource::readElements(const RepositoryCalls& calls, std::vector<Co
                                                                   .type = QETableType_BaseTable,
                                                                   .alias = MakeValidTableAlias(element.name),
                                                                   .isLinkable = true}));
-    MetaDataFields fields(tables.back());
+    MetaDataFields fields(calls, tables.back());
     for (const auto& field : calls.items(calls.get(item, &IViewElement::get_Fields)))
       if (const auto added = fields.add(field); added.isNew) element.fields.push_back(added.field->description());
     elements.push_back(std::move(element));

@@ -87,6 +87,7 @@ class SemlarViewSource final : public DataSource {
   void openView(bool isRestored = false);
   ComPtr<IMetaDataSession> getMetaDataSession();
   ComPtr<IViewMetaData> getViewMetaData();
+  ComPtr<ITableModelMetaData> getTableModelMetaData(IUnknown* viewOrTableModel);
   const ComPtr<IRepositoryView>& view() const { return view_; }  // null until it is known
   // That of the view's first element; null when it has none.
   ComPtr<IViewTableModel> getTableModel();

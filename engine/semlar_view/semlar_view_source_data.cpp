@@ -20,8 +20,7 @@ void SemlarViewSource::addCapabilities(CQEProperties& properties) {
 }
 
 void SemlarViewSource::updateCapabilities(CQEProperties& properties) {
-  constexpr std::int32_t client = 1;
-  if (session().runtimeLocation() != client) addCapabilities(properties);
+  if (session().runtimeLocation() != QERuntimeLocation_Client) addCapabilities(properties);
 }
 
 void SemlarViewSource::checkAvailability(QEDataSourceAvailabilityEnum& dll, QEDataSourceAvailabilityEnum& server) {
@@ -66,6 +65,7 @@ void SemlarViewSource::setConnectionParameterValues(IQEParameterValues* values) 
   ComPtr<IRepositoryCollection<>> fields;
   calls.check(getViewMetaData()->GetParameterFields(currentRepositoryUser, 1, nullptr, fields.put()));
   if (!fields) return;
+  dataConnections_.withdrawRefusedValues(calls);  // later, the host's values would go with them
   dataConnections_.parameterValuesChanged();
   for (const auto& field : calls.items(fields)) {
     const auto parameter = query<IParameterFieldDefinition>(field);
@@ -95,7 +95,6 @@ std::optional<ComPtr<IQEParameters>> SemlarViewSource::usedParameters(std::int32
 
 ComPtr<IQEFields> SemlarViewSource::hiddenFields(IQEFields* usedFields) {
   if (!usedFields) return nullptr;
-  openView();
   const auto fields = itemsOf<IQEField>(usedFields);
   return findHiddenFields(*this, {.used = fields, .delivered = fields});
 }

@@ -20,6 +20,11 @@ ComPtr<IQEDatabaseField> columnOf(const CQESession& session, IQEField* field) {
 
 }  // namespace
 
+SemlarViewSource* viewOf(const CQESession& session, IQEField* field) {
+  const auto table = ask(columnOf(session, field).get(), &IQEDatabaseField::get_table);
+  return SemlarViewSource::of(ask(table.get(), &IQETable::get_Connection).get());
+}
+
 ViewField findViewField(const CQESession& session, IQEField* field) {
   const auto column = columnOf(session, field);
   if (!column) return {};

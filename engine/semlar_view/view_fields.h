@@ -16,6 +16,9 @@ struct ViewField {
   ComPtr<IFieldDefinition> definition() const;
 };
 
+// The view that has the field's table, whether or not it defines the field; null for none.
+SemlarViewSource* viewOf(const CQESession& session, IQEField* field);
+
 // A summary stands for the field that it summarizes. What is no column of a table belongs to no view.
 ViewField findViewField(const CQESession& session, IQEField* field);
 

@@ -6,6 +6,7 @@
 #include "criteria/range_info_walks.h"
 #include "criteria/settled_criteria.h"
 #include "query/query_walks.h"
+#include "semlar_view/view_fields.h"
 #include "semlar_view/view_translation.h"
 #include "session/cqe_session.h"
 
@@ -27,7 +28,7 @@ class Translator {
   ViewQuery run() {
     const CQEFields& required = *source_.requiredFields;
     if (required.size() == 0) throw QEException(DISP_E_BADINDEX);
-    if (!query<IQEDatabaseField>(required.item(0)))
+    if (!query<IQEDatabaseField>(required.item(0)) || !viewOf(session_, required.item(0)))
       throw QEException(QE_E_SV_PROCESS_FAILED, message::semlarViewNotProcessed);
 
     for (std::size_t i = 0; i < required.size(); ++i) addColumn(required.item(i));
@@ -43,6 +44,7 @@ class Translator {
     addGroupSelection();
     for (const auto& link : view_.translation().links()) target_.links->addObject(link.get());
     addParameterValues();
+    if (use_ == ViewQueryUse::Rows) refuseViewFields();
     return std::move(result_);
   }
 
@@ -67,6 +69,18 @@ class Translator {
     const TranslatedField& translated = translate(field);
     for (const auto& input : translated.fields) target_.requiredFields->addObject(input.get());
     result_.columns.push_back({ComPtr<IQEField>(field), translated.fields, translated.formula});
+  }
+
+  // A field that its view doesn't define is left as it is. It has no data, and would lead the query back to the view.
+  void refuseViewFields() const {
+    FieldSet fields;
+    CollectQueryDependents(target_, fields, true, false);
+    for (const auto& field : fields.objects()) {
+      if (!viewOf(session_, field.get())) continue;
+      const std::u16string text = loadMessage(message::semlarViewNotProcessed, session_.getLanguageCode()) + u" (" +
+                                  ask(field.get(), &IQEField::get_FullName) + u")";
+      throw QEException(RaiseErrorObject(session_.session(), QE_E_SV_PROCESS_FAILED, text));
+    }
   }
 
   // Hosts sort and group themselves what the view says that it can't.

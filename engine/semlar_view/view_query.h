@@ -34,6 +34,7 @@ enum class ViewQueryUse {
   Capabilities  // what can't run is told
 };
 
+// The query begins with a field of a view. For rows, the result has no field of a view left: it is an ordinary query.
 // Every data connection that a formula of a database needs is opened. Throws QEException.
 ViewQuery translateQuery(SemlarViewSource& view, const QueryParts& query, ViewQueryUse use,
                          bool isCaseSensitive = false);

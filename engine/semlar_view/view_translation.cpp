@@ -58,9 +58,8 @@ TranslatedField ViewTranslation::translate(const RepositoryCalls& calls, ComPtr<
     return {{findDataField(calls, definition)}};
 
   TranslatedField translated{.formula = formula};
-  ComPtr<ITableModelMetaData> metaData;
+  const auto metaData = view_.getTableModelMetaData(view_.getTableModel().get());
   ComPtr<IRepositoryCollection<IFieldDefinition>> used;
-  calls.check(view_.getMetaDataSession()->GetTableModelMetaData(view_.getTableModel().get(), metaData.put()));
   calls.check(metaData->GetUsedFields(formula.get(), VARIANT_TRUE, used.put()));
   for (const auto& field : calls.items(used)) translated.fields.push_back(findDataField(calls, field));
   return translated;

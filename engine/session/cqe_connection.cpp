@@ -218,8 +218,6 @@ void CQEConnection::markPasswords() {
 HRESULT CQEConnection::CheckDataSourceAvailability(QEDataSourceAvailabilityEnum* dll,
                                                    QEDataSourceAvailabilityEnum* server) {
   if (!dll || !server) return report(E_INVALIDARG);
-  *dll = QEDataSourceNotAvailable;
-  *server = QEDataSourceAvailabilityUnknown;
   return method([&] { source_->checkAvailability(*dll, *server); });
 }
 

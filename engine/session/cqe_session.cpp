@@ -156,7 +156,8 @@ CQEProperties& CQESession::properties() {
   if (properties_) return *properties_;
   auto properties = make<CQEProperties>(sessionLink());
   constexpr std::int32_t notSaved = QEPropAttribute_DoNotPersist;
-  properties->addPropertyById({runtimeLocationProperty, 131, QEInt32sValue, notSaved}, Variant(0));
+  properties->addPropertyById({runtimeLocationProperty, 131, QEInt32sValue, notSaved},
+                              Variant(std::int32_t{QERuntimeLocation_Unknown}));
   properties->addPropertyById({132, 133, QEStringValue, notSaved | QEPropAttribute_ReadOnlyValue},
                               Variant(versionText()));
   properties->addPropertyById({searchPath, 179, QEStringValue}, Variant(BuildDriverSearchPath()));
@@ -174,7 +175,10 @@ HRESULT CQESession::get_Properties(IQEProperties** properties) {
   });
 }
 
-std::int32_t CQESession::runtimeLocation() { return properties().getInt32ValueById(runtimeLocationProperty, 0); }
+QERuntimeLocationEnum CQESession::runtimeLocation() {
+  return static_cast<QERuntimeLocationEnum>(
+      properties().getInt32ValueById(runtimeLocationProperty, QERuntimeLocation_Unknown));
+}
 
 std::u16string CQESession::dllSearchPath() {
   const std::u16string path = properties().getStringValueById(searchPath);

@@ -89,8 +89,7 @@ class CQESession : public SessionContext, public EngineObject<IQESession, Persis
   std::u16string temporaryPath();
   // The file names of all drivers on the search path, in lower case and sorted.
   std::vector<std::u16string> findDatabaseDlls();
-  // Where the host runs: 1 on a client, 2 on a server, 0 when it doesn't say.
-  std::int32_t runtimeLocation();
+  QERuntimeLocationEnum runtimeLocation();
   // What a driver calls its kind of database; empty when it can't tell. Each is asked once in the process.
   std::u16string databaseTypeOf(const std::u16string& dllName);
 
@@ -118,7 +117,7 @@ class CQESession : public SessionContext, public EngineObject<IQESession, Persis
   void keepHostEnvironment();
 
   const DriverLayerUse driverLayerUse_;
-  std::vector<CQEConnection*> connections_;  // not counted: each of them keeps the session
+  std::vector<CQEConnection*> connections_;   // not counted: each of them keeps the session
   std::vector<ConnectionWatcher*> watchers_;  // the same
   ComPtr<CQEProperties> properties_;
   ComPtr<IQTVEnterpriseSessionManager> enterpriseSessionManager_;

@@ -97,7 +97,9 @@ void DriverSource::updateLogonInfo() {
 
 // ---- Logon dialogs of hosts ----
 
-void DriverSource::checkAvailability(QEDataSourceAvailabilityEnum& dll, QEDataSourceAvailabilityEnum&) {
+void DriverSource::checkAvailability(QEDataSourceAvailabilityEnum& dll, QEDataSourceAvailabilityEnum& server) {
+  dll = QEDataSourceNotAvailable;
+  server = QEDataSourceAvailabilityUnknown;
   if (!dbDll_) throw QEException(connection_.report(E_UNEXPECTED));
   const DbErr status = dbDll_->ensureInitialized();
   if (status == DbErr_NoError) dll = QEDataSourceAvailable;

@@ -6,6 +6,14 @@
 #include <tvqe/saving.h>
 #include <tvqe/server_functions.h>
 
+// Where the host runs, as it says in the session's property "Runtime Location". On a client, a saved connection to a
+// Semlar View loads also while the repository is away.
+enum QERuntimeLocationEnum : std::int32_t {
+  QERuntimeLocation_Unknown = 0,
+  QERuntimeLocation_Client = 1,
+  QERuntimeLocation_Server = 2,
+};
+
 // Where a host begins: create "QueryEngine.QESession". Everything else is made by a session, keeps it
 // alive, and reports its errors to it. A session is used on one thread at a time, with all that it made; other
 // threads may use sessions of their own meanwhile.

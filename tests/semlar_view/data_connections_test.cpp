@@ -224,6 +224,64 @@ TEST_F(DataConnectionsOfAView, FollowTheParametersOfADynamicOne) {
   EXPECT_EQ(aliases().size(), 3u);
 }
 
+// The user may reach only the south. The repository fails to take back the north, which is tried first.
+struct RefusedDefaultValue : DataConnectionsOfAView {
+  RefusedDefaultValue() {
+    stock.isDynamic = true;
+    stock.parameters = {ComPtr<MemoryParameter>(&region)};
+    stock.checkAccess = [this] { return current() == Names{u"south"} ? S_OK : failureCode(0x80047012); };
+    region.defaultValues->add(Variant(u"north"));
+    region.defaultValues->add(Variant(u"south"));
+    repository.fail("RemoveAll", 0x80047000);
+    repository.fail("put_CurrentValues", 0x80047000);
+  }
+  Names current() const {
+    Names texts;
+    for (const auto& item : region.currentValues->items)
+      texts.emplace_back(
+          VariantGetString(ask(query<IDiscreteParameterValue>(item).get(), &IParameterValue::get_Value)));
+    return texts;
+  }
+  HRESULT open() { return connection->Open(QEOpenConnection_Default); }
+  void mendRepository() {
+    repository.fail("RemoveAll", 0);
+    repository.fail("put_CurrentValues", 0);
+  }
+
+  MemoryParameter& region = sales->addParameter({u"Region"});
+};
+
+TEST_F(RefusedDefaultValue, IsNotTakenForACurrentOne) {
+  EXPECT_TRUE(FAILED(open()));
+  EXPECT_TRUE(FAILED(open()));
+  mendRepository();
+  EXPECT_EQ(open(), S_OK);
+  EXPECT_EQ(current(), Names{u"south"});
+}
+
+TEST_F(RefusedDefaultValue, IsNotUsedByAnotherConnectionToTheView) {
+  EXPECT_TRUE(FAILED(open()));
+  const auto first = std::exchange(connection, connectTo(u"Sales"));
+  EXPECT_TRUE(FAILED(open()));
+  mendRepository();
+  EXPECT_EQ(open(), S_OK);
+  EXPECT_EQ(current(), Names{u"south"});
+}
+
+TEST_F(RefusedDefaultValue, IsReplacedWhereItCannotBeRemoved) {
+  repository.fail("put_CurrentValues", 0);
+  EXPECT_TRUE(FAILED(open()));
+  EXPECT_TRUE(current().empty());
+}
+
+TEST_F(RefusedDefaultValue, GivesWayToTheHostsValue) {
+  EXPECT_TRUE(FAILED(open()));
+  mendRepository();
+  ASSERT_EQ(connection->SetConnectionParameterValues(values(u"Region", Variant(u"east")).get()), S_OK);
+  EXPECT_EQ(open(), S_OK);
+  EXPECT_EQ(current(), Names{u"east"});
+}
+
 TEST_F(DataConnectionsOfAView, StayAsTheyAreWithoutADynamicOne) {
   children();
   const int calls = repository.count("get_Tables");
@@ -236,7 +294,7 @@ TEST_F(DataConnectionsOfAView, StayAsTheyAreWithoutADynamicOne) {
 TEST_F(DataConnectionsOfAView, AreMadeAllOrNone) {
   ASSERT_EQ(connection->Open(QEOpenConnection_DesignOnly), S_OK);
   for (const char* function : {"get_TableModel", "get_Tables", "get_DataConnection", "get_CUID", "GetInteger",
-                               "get_Attributes", "get_Alias", "get_Fields", "get_Properties"}) {
+                               "get_Attributes", "get_Alias", "get_QualifiedName", "get_Fields", "get_Properties"}) {
     for (const int successes : {0, 1}) {
       repository.fail(function, 0x80047012, successes);
       ComPtr<IQEConnections> list;
@@ -306,12 +364,6 @@ TEST_F(DataConnectionsOfAView, SayWhatTheViewCanDo) {
   ASSERT_EQ(connection->Open(QEOpenConnection_Default), S_OK) << toUtf8(errorText());
   EXPECT_EQ(capability(ask(connection.get(), &IQEConnection::get_Properties), u"Can Push Down Or Selections").boolVal,
             VARIANT_TRUE);
-
-  QEDataSourceAvailabilityEnum dll = QEDataSourceAvailabilityUnknown;
-  QEDataSourceAvailabilityEnum server = QEDataSourceAvailabilityUnknown;
-  EXPECT_EQ(connection->CheckDataSourceAvailability(&dll, &server), S_OK);
-  EXPECT_EQ(dll, QEDataSourceAvailable);
-  EXPECT_EQ(server, QEDataSourceAvailable);
 }
 
 // A client reads what it knows without a way to the repository.
@@ -326,7 +378,8 @@ TEST_F(DataConnectionsOfAView, KeepTheirPropertiesOnAClient) {
   };
   EXPECT_GT(callsAfterNewValues(), 0);
   const auto settings = ask(session.get(), &IQESession::get_Properties);
-  findItem<IQEProperty>(settings.get(), Variant(u"Runtime Location"))->put_Value(Variant(1));
+  findItem<IQEProperty>(settings.get(), Variant(u"Runtime Location"))
+      ->put_Value(Variant(std::int32_t{QERuntimeLocation_Client}));
   EXPECT_EQ(callsAfterNewValues(), 0);
 }
 

@@ -117,7 +117,7 @@ class MetaDataSession final : public ComObject<IMetaDataSession> {
   }
   HRESULT GetTableModelMetaData(IUnknown* object, ITableModelMetaData** metaData) override {
     const HRESULT result = MemoryRepository::current().called("GetTableModelMetaData");
-    return FAILED(result) ? result
+    return result != S_OK ? result
                           : assignOut(metaData, ComPtr<ITableModelMetaData>(&dynamic_cast<MemoryView&>(*object)));
   }
   HRESULT CreateFormulaEvaluator(IViewTableModel*, IFormulaEvaluator** evaluator) override {
@@ -158,6 +158,16 @@ struct MemoryRepository::Classes {
   RegisteredClass<MemoryValues> parameterValues{IParameterValueCollection::classId};
   RegisteredClass<MemoryValue> parameterValue{IDiscreteParameterValue::classId};
 };
+
+// ---- Parameters ----
+
+HRESULT MemoryValues::RemoveAll() {
+  const HRESULT result = MemoryRepository::current().called("RemoveAll");
+  if (FAILED(result)) return result;
+  items.clear();
+  ranges.clear();
+  return S_OK;
+}
 
 // ---- Fields ----
 
@@ -393,6 +403,7 @@ HRESULT MemoryRepository::called(const char* function) {
   ++counts_[function];
   const auto failure = failures_.find(function);
   if (failure == failures_.end() || failure->second.successes-- > 0) return S_OK;
+  if (failure->second.result == S_FALSE) return S_FALSE;
   return RaiseErrorObject(SessionRef(), failure->second.result, u"the repository's own words");
 }
 

@@ -121,11 +121,7 @@ class MemoryValues final : public ComObject<IParameterValueCollection> {
     ranges.push_back({Variant(start), startBound, Variant(end), endBound});
     return S_OK;
   }
-  HRESULT RemoveAll() override {
-    items.clear();
-    ranges.clear();
-    return S_OK;
-  }
+  HRESULT RemoveAll() override;
   void add(Variant value, std::u16string description = {}) {
     items.push_back(make<MemoryValue>(std::move(value), std::move(description)));
   }
@@ -460,6 +456,7 @@ class MemoryRepository {
   MemoryView& addView(std::u16string name);
 
   // Calls of a function fail from now on, the given number of successes apart; with 0 they work again.
+  // With S_FALSE, GetTableModelMetaData succeeds and gives no object.
   void fail(const std::string& function, std::uint32_t result, int successes = 0);
   int count(const std::string& function) const;
   int countAll() const { return total_; }

@@ -118,9 +118,9 @@ TEST_F(OpenView, CallsTheRepositoryInTheSessionsLanguage) {
 // Whatever call fails, nothing of the view stays behind, and the next attempt loads it once.
 TEST_F(OpenView, IsLoadedAsAWholeOrNotAtAll) {
   sales->addParameter({u"Region"});
-  for (const char* function :
-       {"LoadObject", "get_TimeStamp", "get_RestrictSecurityType", "get_Elements", "get_Item", "get_Key", "get_Fields",
-        "GetViewMetaData", "GetParameterFields", "get_DefaultValues", "get_PromptingKind", "get_DisplayName"}) {
+  for (const char* function : {"LoadObject", "get_TimeStamp", "get_RestrictSecurityType", "get_Elements", "get_Item",
+                               "get_Key", "get_Fields", "get_CUID", "GetViewMetaData", "GetParameterFields",
+                               "get_DefaultValues", "get_PromptingKind", "get_DisplayName"}) {
     repository.fail(function, 0x80047000, 0);
     EXPECT_EQ(openForDesign(), QE_E_BUSY) << function;
     EXPECT_EQ(repository.openScopes, 0) << function;
@@ -134,6 +134,18 @@ TEST_F(OpenView, IsLoadedAsAWholeOrNotAtAll) {
   EXPECT_EQ(tableNames(connection).size(), 2u);
   const auto parameters = ask(connection.get(), &IQEConnection::get_ConnectionParameters);
   EXPECT_EQ(ask(parameters.get(), &IQEParameters::get_Count), 1);
+}
+
+TEST_F(OpenView, IsAvailableOnceItIsLoaded) {
+  QEDataSourceAvailabilityEnum dll = QEDataSourceAvailabilityUnknown;
+  QEDataSourceAvailabilityEnum server = QEDataSourceNotAvailable;
+  EXPECT_EQ(connection->CheckDataSourceAvailability(&dll, &server), S_OK);
+  EXPECT_EQ(dll, QEDataSourceAvailabilityUnknown);  // as the host has set them
+  EXPECT_EQ(server, QEDataSourceNotAvailable);
+  ASSERT_EQ(openForDesign(), S_OK);
+  EXPECT_EQ(connection->CheckDataSourceAvailability(&dll, &server), S_OK);
+  EXPECT_EQ(dll, QEDataSourceAvailable);
+  EXPECT_EQ(server, QEDataSourceAvailable);
 }
 
 TEST_F(OpenView, NeedsALogonToTheRepository) {

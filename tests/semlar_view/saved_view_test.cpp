@@ -1,4 +1,5 @@
 #include <tvplatform/text.h>
+#include <tvqe/query.h>
 #include <tvqe/saving.h>
 
 #include "semlar_view/view_fixture.h"
@@ -14,15 +15,26 @@ struct SavedView : SemlarViewTest, testing::WithParamInterface<QESaveFormatEnum>
     sales->addParameter({u"Region"});
   }
 
-  void save(const ComPtr<IQEConnection>& connection) {
+  void save(const ComPtr<IQEBase>& object) {
     ComPtr<IQESessionSaver> saver;
     ASSERT_EQ(session->CreateSessionSaver(saver.put()), S_OK);
     saver->put_FileName(Bstr(file).get());
-    ASSERT_EQ(saver->Save(Variant(connection.get()), GetParam(), QESave_Default), S_OK) << toUtf8(errorText());
+    ASSERT_EQ(saver->Save(Variant(object.get()), GetParam(), QESave_Default), S_OK) << toUtf8(errorText());
+    ASSERT_EQ(saver->GetSaveIDForObject(object.get(), &saveId), S_OK);
     repository.forgetCalls();
   }
+  // For the ids of the orders.
+  ComPtr<IQEQueryInfo> queryOn(const ComPtr<IQEConnection>& connection) {
+    EXPECT_EQ(connection->Open(QEOpenConnection_DesignOnly), S_OK);
+    const auto table = findItem<IQETable>(ask(connection.get(), &IQEConnection::get_Tables).get(), Variant(u"Orders"));
+    const auto id = findItem<IQEField>(ask(table.get(), &IQETable::get_Fields).get(), Variant(u"id"));
+    ComPtr<IQEQueryInfo> query;
+    session->CreateQueryInfo(query.put());
+    EXPECT_EQ(ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(id.get()), S_OK);
+    return query;
+  }
   // Into a new session.
-  HRESULT load(std::int32_t runtimeLocation = 0) {
+  HRESULT load(std::int32_t runtimeLocation = QERuntimeLocation_Unknown) {
     session = make<CQESession>();
     session->put_EnterpriseSessionManager(manager->unknown());
     const auto properties = ask(session.get(), &IQESession::get_Properties);
@@ -33,13 +45,16 @@ struct SavedView : SemlarViewTest, testing::WithParamInterface<QESaveFormatEnum>
     const HRESULT result = loader->Load(GetParam());
     const auto connections = itemsOf<IQEConnection>(ask(session.get(), &IQESession::get_Connections).get());
     loaded = connections.empty() ? nullptr : connections[0];
+    loader->GetObjectForSaveID(saveId, loadedObject.put());
     loader->LoadFinished();
     return result;
   }
 
   MemoryView* const sales = &repository.addView(u"Sales");
   const std::u16string file = (directory.path() / "saved").u16string();
+  std::int32_t saveId = 0;
   ComPtr<IQEConnection> loaded;
+  ComPtr<IUnknown> loadedObject;  // in the place of the one that was saved
 };
 
 INSTANTIATE_TEST_SUITE_P(Formats, SavedView, testing::Values(QESaveFormat_Tslv, QESaveFormat_Xml));
@@ -79,10 +94,37 @@ TEST_P(SavedView, IsLoadedAtOnceWhenItHasChanged) {
 TEST_P(SavedView, NeedsTheRepositoryButOnAClient) {
   save(connectTo(u"Sales"));
   repository.fail("LoadObject", 0x80047000);
-  EXPECT_EQ(load(2), QE_E_BUSY);
-  EXPECT_EQ(load(1), S_OK);
+  EXPECT_EQ(load(QERuntimeLocation_Server), QE_E_BUSY);
+  EXPECT_EQ(load(QERuntimeLocation_Client), S_OK);
   EXPECT_TRUE(loaded);
   EXPECT_EQ(repository.openScopes, 0);
+}
+
+TEST_P(SavedView, KeepsItsRowFiltersThoughTheRepositoryWasAway) {
+  sales->filters = {ComPtr<IUnknown>(make<MemoryFilter>(std::vector{sales->tables[0]->fields[1]})->unknown())};
+  save(queryOn(connectTo(u"Sales")));
+  repository.fail("LoadObject", 0x80047000);
+  ASSERT_EQ(load(QERuntimeLocation_Client), S_OK);
+  const auto saved = query<IQEQueryInfo>(loadedObject);
+  ComPtr<IQEFields> hidden;
+  EXPECT_TRUE(FAILED(saved->get_HiddenFields(hidden.put())));
+
+  repository.fail("LoadObject", 0);
+  EXPECT_EQ(saved->get_HiddenFields(hidden.put()), S_OK) << toUtf8(errorText());
+  EXPECT_TRUE(findItem<IQEField>(hidden.get(), Variant(u"customer")));
+  EXPECT_EQ(sales->lastUsedFields, std::vector<std::u16string>{u"id"});
+}
+
+TEST_P(SavedView, MayHaveLostAFieldOfAQuery) {
+  save(queryOn(connectTo(u"Sales")));
+  auto& fields = sales->elements[0]->fields;
+  repository.list(static_cast<MemoryViewField&>(*fields[0]).cuid, ComPtr<IUnknown>(make<ReportFields>()->unknown()));
+  fields.erase(fields.begin());
+  ++sales->timeStamp;
+  ASSERT_EQ(load(), S_OK);
+  ComPtr<IQERowset> rowset;
+  EXPECT_EQ(query<IQEQueryInfo>(loadedObject)->OpenRowset(QEOpenRowset_Default, rowset.put()), QE_E_SV_PROCESS_FAILED);
+  EXPECT_EQ(errorText(), u"Failed to process Semlar View (Orders.id)");
 }
 
 TEST_P(SavedView, MayHaveLostItsView) {

@@ -219,6 +219,54 @@ TEST_F(ViewQueries, SummarizeWhatASourceComputes) {
   EXPECT_FALSE(capability(u"Can Push Down Aggregation"));
 }
 
+TEST_F(ViewQueries, SelectGroups) {
+  require({u"Customer"});
+  ask(query.get(), &IQEQueryInfo::get_GroupFields)->Add(field(u"Customer").get());
+  const auto total = sum(u"Amount");
+  ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(total.get());
+  const auto large = condition(u"Amount", QESelectIfGreaterThan, Variant(10));
+  large->put_Field(total.get());
+  query->put_GroupRangeInfo(large.get());
+  EXPECT_EQ(rows(), (Rows{{"Ada", "12"}}));
+  query->put_GroupRangeInfo(condition(u"Cost", QESelectIfGreaterThan, Variant(10)).get());
+  open(QE_E_GROUPING);  // no source can test it
+}
+
+// They don't show, but their tables are joined.
+TEST_F(ViewQueries, HaveDetailFields) {
+  run(shop, {u"INSERT INTO customers VALUES (3, 'Cy', 1)"});  // has no orders
+  require({u"Customer"});
+  sort(u"Customer");
+  EXPECT_EQ(rows(), (Rows{{"Ada"}, {"Bob"}, {"Cy"}}));
+  ask(query.get(), &IQEQueryInfo::get_DetailFields)->Add(field(u"Amount").get());
+  EXPECT_EQ(rows(), (Rows{{"Ada"}, {"Ada"}, {"Bob"}, {"Bob"}}));
+}
+
+TEST_F(ViewQueries, GiveACommandTheValueOfItsParameter) {
+  MemoryView& view = repository.addView(u"Large");
+  MemoryTable& large = repository.addTable(shop, u"large", {{u"id", QEInt32sValue}});
+  large.kinds = {ICommandTable::iid, IDataProcedure::iid};
+  large.commandText = u"SELECT id FROM orders WHERE amount > {?Least} ORDER BY id";
+  large.parameters = {ComPtr<IUnknown>(view.addParameter({u"Least", QEInt32sValue}).unknown())};
+  view.tables = {&large};
+  view.addElement(u"Sales", large.fields);
+  open(view);
+  require({u"id"});
+  const auto least = itemsOf<IQEParameter>(ask(connection.get(), &IQEConnection::get_ConnectionParameters).get()).at(0);
+  const auto rowsAbove = [&](std::int32_t amount) {
+    ComPtr<IQEParameterValues> values;
+    session->CreateParameterValues(values.put());
+    values->Add(least.get(), Variant(amount));
+    EXPECT_EQ(connection->SetConnectionParameterValues(values.get()), S_OK);
+    return rows();
+  };
+  repository.fail("get_Name", 0x80047000, 2);  // the parameter's, after those of the table and of its field
+  EXPECT_TRUE(FAILED(connection->Open(QEOpenConnection_Default)));
+  repository.fail("get_Name", 0);
+  EXPECT_EQ(rowsAbove(6), (Rows{{"2"}, {"4"}}));
+  EXPECT_EQ(rowsAbove(8), (Rows{{"4"}}));
+}
+
 TEST_F(ViewQueries, TellWhatTheViewCantDoForThem) {
   require({u"Number"});
   sort(u"Number");
@@ -248,6 +296,49 @@ TEST_F(ViewQueries, BeginWithAFieldOfTheView) {
   require({u"Number"});
   open(QE_E_SV_PROCESS_FAILED);
   EXPECT_EQ(errorText(), u"Failed to process Semlar View");
+
+  const auto direct = openFile(shop);
+  const auto table = findItem<IQETable>(ask(direct.get(), &IQEConnection::get_Tables).get(), Variant(u"orders"));
+  const auto ordinary = findItem<IQEField>(ask(table.get(), &IQETable::get_Fields).get(), Variant(u"id"));
+  session->CreateQueryInfo(query.put());
+  ASSERT_EQ(ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(ordinary.get()), S_OK);
+  require({u"Number"});
+  open(QE_E_SV_PROCESS_FAILED);
+  EXPECT_EQ(errorText(), u"Failed to process Semlar View");
+  Variant commands;
+  EXPECT_EQ(query->BuildCommands(VARIANT_TRUE, &commands), QE_E_SV_PROCESS_FAILED);
+}
+
+TEST_F(ViewQueries, NameAFieldThatTheViewDoesNotDefine) {
+  const auto table = ask(tv::query<IQEDatabaseField>(field(u"Number")).get(), &IQEDatabaseField::get_table);
+  ComPtr<IQEField> made;
+  ASSERT_EQ(table->MakeField(Bstr(u"Made").get(), nullptr, QEInt32sValue, QEFieldKind_Database, 4, 0, made.put()),
+            S_OK);
+  const std::function<void()> uses[] = {
+      [&] {
+        require({u"Made", u"Number"});
+      },
+      [&] {
+        require({u"Number", u"Made"});
+      },
+      [&] { require({u"Number"}), sort(u"Made"); },
+      [&] { require({u"Number"}), query->put_RangeInfo(condition(u"Made", QESelectIfEqual, Variant(1)).get()); },
+  };
+  for (const auto& use : uses) {
+    session->CreateQueryInfo(query.put());
+    use();
+    open(QE_E_SV_PROCESS_FAILED);
+    EXPECT_EQ(errorText(), u"Failed to process Semlar View (Sales.Made)");
+    Variant commands;
+    EXPECT_EQ(query->BuildCommands(VARIANT_TRUE, &commands), QE_E_SV_PROCESS_FAILED);
+    EXPECT_FALSE(capability(u"Can Push Down Grouping"));  // can still be asked
+  }
+}
+
+TEST_F(ViewQueries, FailWhenTheRepositoryCannotTellWhatAFormulaUses) {
+  require({u"Cost"});
+  repository.fail("GetTableModelMetaData", S_FALSE);
+  open(E_POINTER);
 }
 
 // The same query goes where the view's parameters lead now.

@@ -129,10 +129,25 @@ TEST_F(ViewRights, NeverNameTooFewFields) {
       repository.fail(function, 0);
     }
   }
+  repository.fail("GetTableModelMetaData", S_FALSE);
+  hiddenFields(E_POINTER);
+  repository.fail("GetTableModelMetaData", 0);
   EXPECT_EQ(hiddenFields().size(), 2u);
   addFilter({{0, 9}});  // a field that the repository can't show
   ComPtr<IQEFields> fields;
   EXPECT_TRUE(FAILED(connection->get_HiddenFields(used.get(), fields.put())));
+}
+
+// A field without its id could not be read, whichever call for an id fails.
+TEST_F(ViewRights, NameNoFieldWithoutItsId) {
+  used->addObject(field(u"Orders", u"id").get());
+  addFilter({{0, 1}});
+  repository.forgetCalls();
+  ASSERT_EQ(hiddenFields().size(), 1u);
+  for (int successes = repository.count("get_CUID") - 1; successes >= 0; --successes) {
+    repository.fail("get_CUID", 0x80047012, successes);
+    EXPECT_TRUE(hiddenFields(failureCode(0x80049306)).empty()) << successes;
+  }
 }
 
 // A query uses fields in more places than those that it delivers.
