@@ -128,7 +128,7 @@ TEST_F(CommandParameters, NeverChangeWhatIsSelectedOrStored) {
       u"",
       u"-- it's\n",
       u"-- it's\r\n",
-      u"-- remark\r",
+      u"t = -- remark\r'x' OR",
       u"-- remark\r'\n",
       u"--it's\n",
       u"# it's\n",
