@@ -6,11 +6,13 @@
 #include <iterator>
 #include <string>
 
+#include "core/command_text.h"
+
 namespace tv {
 namespace {
 
 constexpr std::u16string_view openings[] = {u"select", u"values", u"with"};
-// Wherever they stand: a text that holds one of them costs no more than keeping the rows.
+// Wherever they stand in code.
 constexpr std::u16string_view writers[] = {u"call", u"delete", u"exec", u"execute", u"insert", u"into", u"update"};
 // What may stand before a parenthesis: words of the language, types and functions.
 constexpr std::u16string_view harmless[] = {
@@ -36,10 +38,20 @@ bool isOfWord(char16_t character) {
          (character >= u'a' && character <= u'z');
 }
 
+// The command without what no source runs: remarks, and what stands within quotes.
+std::u16string codeOf(std::u16string_view command) {
+  using Kind = CommandPiece::Kind;
+  std::u16string code;
+  for (const CommandPiece& piece : SplitCommand(command, Backslashes::Unknown))
+    if (piece.kind != Kind::Remark) code.append(piece.kind == Kind::Quoted ? u"\"\"" : piece.text).append(u" ");
+  return code;
+}
+
 }  // namespace
 
 bool IsReadOnlyCommand(std::u16string_view command) {
-  const std::u16string text = toLower(trim(command));
+  std::u16string text = toLower(trim(codeOf(command)));
+  text.erase(0, text.find_first_not_of(u"( "));
   std::u16string_view last;  // the word that ended last, with nothing but blanks behind it
   for (std::size_t at = 0; at < text.size();) {
     if (isOfWord(text[at])) {

@@ -27,12 +27,8 @@ bool isNameWithDots(std::u16string_view text) {
   return !text.empty() && !text.starts_with(u'.') && !text.ends_with(u'.') && text.find(u"..") == text.npos &&
          std::ranges::all_of(text, [](char16_t c) { return c == u'.' || isNameCharacter(c); });
 }
-bool isNameOrNumber(std::u16string_view text, const ParameterReference& reference) {
-  if (text.empty() || parseNumber(text)) return true;
-  constexpr std::u16string_view values[] = {u"NULL", u"TRUE", u"FALSE"};
-  return isNameWithDots(text) && (reference.isForName || std::ranges::any_of(values, [&](std::u16string_view value) {
-                                    return equalNoCase(text, value);
-                                  }));
+bool isConstant(std::u16string_view text) {
+  return parseNumber(text) || equalNoCase(text, u"NULL") || equalNoCase(text, u"TRUE") || equalNoCase(text, u"FALSE");
 }
 bool isWords(std::u16string_view text) {
   return std::ranges::all_of(text, [](char16_t c) { return c == u' ' || c == u'.' || isNameCharacter(c); });
@@ -67,7 +63,8 @@ bool isListOfLiterals(std::u16string_view text) {
 bool isHarmless(std::u16string_view text, const ParameterReference& reference) {
   switch (reference.place) {
     case Place::Code:
-      return isNameOrNumber(text, reference) || isListOfLiterals(text);
+      return text.empty() || isConstant(text) || (reference.isForName && isNameWithDots(text)) ||
+             isListOfLiterals(text);
     case Place::Quoted:
       return reference.isPlainText || text.find(u'\\') == text.npos;
     case Place::Aside:
@@ -75,7 +72,23 @@ bool isHarmless(std::u16string_view text, const ParameterReference& reference) {
     case Place::Unclear:
       break;
   }
-  return isNameOrNumber(text, reference);
+  return text.empty() || isConstant(text);
+}
+
+// Whether the text stays within the brackets or the remark that some sources see around its place.
+bool staysInside(std::u16string_view text, const ParameterReference& reference) {
+  return !(reference.mayBeInBrackets && text.find(u']') != text.npos) &&
+         !(reference.mayBeInRemark && text.find_first_of(u"\r\n") != text.npos);
+}
+
+// Whether signs that stood apart in the command would meet, and begin or end a remark or a text.
+bool joinsSigns(std::u16string_view before, std::u16string_view literal, std::u16string_view behind) {
+  if (before.empty()) return false;
+  if (!literal.empty()) return before.back() == u'-' && literal.front() == u'-';
+  if (behind.empty()) return false;
+  constexpr std::u16string_view pairs[] = {u"--", u"/*", u"*/", u"//", u"$$", u"]]"};
+  const std::u16string pair = {before.back(), behind.front()};
+  return before.back() == u'\\' || std::ranges::find(pairs, pair) != std::end(pairs);
 }
 
 // Whether the test holds for all texts in a value.
@@ -92,6 +105,7 @@ bool allTexts(const VARIANT& value, const Test& test) {
 bool isHarmless(const ParameterLiteral& parameter, const ParameterReference& reference) {
   // Half a character may take the quote behind it along.
   if (!allTexts(parameter.value, isWellFormed)) return false;
+  if (!allTexts(parameter.value, [&](std::u16string_view text) { return staysInside(text, reference); })) return false;
   const bool isQuotedByWriter = parameter.isList && reference.place == Place::Code;
   return isQuotedByWriter ||
          allTexts(parameter.value, [&](std::u16string_view text) { return isHarmless(text, reference); });
@@ -105,10 +119,13 @@ std::u16string doubled(std::u16string_view text, char16_t quote) {
   return result;
 }
 
+QEException refusal(const ParameterReference& reference) {
+  return QEException(E_INVALIDARG, message::unsafeParameterText, std::u16string(reference.name()));
+}
+
 std::u16string literalFor(const ParameterLiteral& parameter, const ParameterReference& reference,
                           const LiteralWriter& writer) {
-  if (!isHarmless(parameter, reference))
-    throw QEException(E_INVALIDARG, message::unsafeParameterText, std::u16string(reference.name()));
+  if (!isHarmless(parameter, reference)) throw refusal(reference);
   if (parameter.isText() && (reference.place != Place::Quoted || reference.quote != u'\''))
     return doubled(VariantGetString(parameter.value), reference.quote);
   const std::u16string literal = writer.write(parameter);
@@ -209,8 +226,10 @@ std::u16string SubstituteCommandParameters(CQEConnection& connection, std::u16st
     auto value = given.take(reference.name());
     if (!value) value = otherwise.take(reference.name());
     const std::u16string literal = value ? literalFor(*value, reference, writer) : std::u16string(reference.text);
-    // Two minus signs begin a remark.
-    if (reference.place == Place::Code && result.ends_with(u'-') && literal.starts_with(u'-')) result += u' ';
+    if (reference.place != Place::Quoted && joinsSigns(result, literal, command.substr(at))) {
+      if (reference.place == Place::Unclear) throw refusal(reference);  // a blank might become part of a text
+      result += u' ';
+    }
     result += literal;
   }
   return result += command.substr(at);

@@ -1,5 +1,6 @@
 #include <tvplatform/text.h>
 
+#include "core/command_text.h"
 #include "core/connection_properties.h"
 #include "core/getters.h"
 #include "core/messages.h"
@@ -51,20 +52,24 @@ class Opening {
     ThrowIfFailed(table.get_Fields(fields.put()));
     for (const auto& field : itemsOf<IQEField>(fields.get())) query->parts().requiredFields->addObject(field.get());
 
-    if (query->parts().requiredFields->size() == 0 && ask(&table, &IQETable::get_Type) == QETableType_StoredProc)
-      return runProcedure(query, table);
+    if (ask(&table, &IQETable::get_Type) == QETableType_StoredProc) {
+      refusePlainValues();
+      if (query->parts().requiredFields->size() == 0) return runProcedure(query, table);
+    }
     std::u16string text(trim(ask(&table, &IQETable::get_RowsetCommandText)));
-    if (text.empty() || ask(&table, &IQETable::get_Type, QETableType_Unknown) != QETableType_RowsetTable) {
+    if (!IsCommand(text) || ask(&table, &IQETable::get_Type, QETableType_Unknown) != QETableType_RowsetTable) {
       ComPtr<IQERowset> rowset;
       passValues(values_, *query->parts().parameterInputValues);
       ThrowIfFailed(query->OpenRowsetWithBindingInfo(bindings_, options_, rowset.put()));
       return rowset;
     }
-    if (ReadBoolConnectionPropertyById(&connection_, capability::canHandleParameterizedCommand))
+    if (ReadBoolConnectionPropertyById(&connection_, capability::canHandleParameterizedCommand)) {
+      refusePlainValues();
       passValues(values_, *query->parts().parameterInputValues);
-    else
+    } else {
       text = SubstituteCommandParameters(connection_, text, values_,
                                          MakeParameterValues(&table, connection_.sessionLink()));
+    }
     const auto rowset = runCommand(query, text, false);
     rowset->put_Name(Bstr(ask(&table, &IQETable::get_Name)).get());
     return flattened(rowset, options_, connection_.sessionLink());
@@ -85,6 +90,18 @@ class Opening {
     return rowset;
   }
 
+  // The driver gets each value with its parameter, so that one without would be lost.
+  void refusePlainValues() const {
+    const auto check = [&](const VARIANT& value) {
+      if (VariantGetType(value) != VT_EMPTY && !query<IQEParameterValue>(VariantGetInterface(value)))
+        throw QEException(connection_.report(E_INVALIDARG));
+    };
+    const VARTYPE type = VariantGetType(values_);
+    if (type == VT_NULL || type == VT_ERROR || (VariantIsInterface(values_) && !VariantGetInterface(values_))) return;
+    if (!VariantIsList(values_)) return check(values_);
+    for (const VARIANT& element : SafeArrayElements(VariantGetArray(values_))) check(element);
+  }
+
   // To the driver, which needs them for a procedure, or puts them into a command itself.
   static void passValues(const VARIANT& values, CQEParameterValues& target) {
     const auto pass = [&](const VARIANT& value) {
@@ -102,7 +119,7 @@ class Opening {
 
   ComPtr<IQERowset> openCommand(const VARIANT& source) {
     std::u16string text(trim(VariantGetString(source)));
-    if (text.empty()) throw QEException(connection_.report(E_INVALIDARG));
+    if (!IsCommand(text)) throw QEException(connection_.report(E_INVALIDARG));
     text = SubstituteCommandParameters(connection_, text, values_);
     return runCommand(newQuery(), text, has(QEOpenRowset_ForSchemaOnly));
   }

@@ -4,11 +4,14 @@
 #include <unicode/uchar.h>
 
 #include <algorithm>
-#include <utility>
+#include <string>
+
+#include "core/command_text.h"
 
 namespace tv {
 namespace {
 
+using Kind = CommandPiece::Kind;
 using Place = ParameterReference::Place;
 
 // Words behind which names stand, and those behind which values do, up to the next of either.
@@ -18,187 +21,136 @@ constexpr std::u16string_view wordsBeforeValues[] = {u"where", u"having", u"on",
 // These and the signs of comparisons want a value, up to the next comma.
 constexpr std::u16string_view comparingWords[] = {u"like", u"in", u"between", u"when"};
 
+template <std::size_t size>
+bool isAmong(std::u16string_view word, const std::u16string_view (&words)[size]) {
+  return std::ranges::find(words, word) != std::end(words);
+}
+
 // Follows a command's clauses, to tell where a name may stand: in "SELECT {?a}", not in "WHERE id = {?a}". There it
 // would be taken for a column.
 class Clauses {
  public:
   bool takeNames() const { return levels_.back().takesNames; }
+  // In "FROM [a b]", not in "ARRAY[a]".
+  bool areInBracketedName() const { return levels_.back().isBracketedName; }
+  // DO '...', PREPARE a FROM '...' and EXECUTE IMMEDIATE '...'
+  bool runTexts() const { return runTexts_; }
 
-  void passWord(std::u16string_view text) {
-    const std::u16string word = toLower(text);
-    Level& level = levels_.back();
-    const auto isAmong = [&](const auto& words) { return std::ranges::find(words, word) != std::end(words); };
-    if (word == u"select") level.isQuery = true;
-    if (isAmong(comparingWords)) {
-      level.takesNames = false;
-    } else if (isAmong(wordsBeforeValues)) {
-      level = {.clauseTakesNames = false, .takesNames = false, .isQuery = level.isQuery};
-    } else if (isAmong(wordsBeforeNames)) {
-      // EXTRACT(YEAR FROM {?a}) and IS DISTINCT FROM {?a}
-      const bool takesNames = word != u"from" || (level.isQuery && lastWord_ != u"distinct");
-      level = {.clauseTakesNames = takesNames, .takesNames = takesNames, .isQuery = level.isQuery};
-    }
-    lastWord_ = word;
-  }
-
-  void passSign(char16_t sign) {
-    Level& level = levels_.back();
-    if (sign == u'(') levels_.push_back({.clauseTakesNames = level.takesNames, .takesNames = level.takesNames});
-    else if (sign == u')' && levels_.size() > 1) levels_.pop_back();
-    else if (sign == u',') level.takesNames = level.clauseTakesNames;
-    else if (sign == u';') levels_.assign(1, {.isQuery = true});
-    else if (std::u16string_view(u"=<>!~").find(sign) != std::u16string_view::npos) level.takesNames = false;
+  void pass(const CommandPiece& piece) {
+    if (piece.kind == Kind::Remark) return;
+    const std::u16string text = toLower(piece.text);
+    if (piece.kind == Kind::Word) passWord(text, piece);
+    else if (piece.kind == Kind::Sign) passSign(text[0], piece);
+    last_ = text;
   }
 
  private:
-  struct Level {  // of parentheses
+  struct Level {  // of parentheses or brackets
     bool clauseTakesNames = true;
     bool takesNames = true;  // at this place
     bool isQuery = false;
+    bool isBracketedName = false;
   };
+
+  // What may be no code at all makes no room for names.
+  static bool isCode(const CommandPiece& piece) { return !piece.mayBeInBrackets && !piece.mayBeInRemark; }
+
+  void passWord(std::u16string_view word, const CommandPiece& piece) {
+    Level& level = levels_.back();
+    if (last_ == u";" ? word == u"do" || word == u"prepare" : last_ == u"execute" && word == u"immediate")
+      runTexts_ = true;
+    if (word == u"select") level.isQuery = true;
+    if (isAmong(word, comparingWords)) {
+      level.takesNames = false;
+    } else if (isAmong(word, wordsBeforeValues)) {
+      level.clauseTakesNames = level.takesNames = false;
+    } else if (isCode(piece) && isAmong(word, wordsBeforeNames)) {
+      // EXTRACT(YEAR FROM {?a}) and IS DISTINCT FROM {?a}
+      level.clauseTakesNames = level.takesNames = word != u"from" || (level.isQuery && last_ != u"distinct");
+    }
+  }
+
+  void passSign(char16_t sign, const CommandPiece& piece) {
+    Level& level = levels_.back();
+    if (sign == u'(' || sign == u'[') {
+      levels_.push_back(
+          {.clauseTakesNames = level.takesNames,
+           .takesNames = level.takesNames,
+           .isBracketedName = sign == u'[' && openBrackets_ == 0 && !piece.mayBeInRemark && isNameNext()});
+    } else if (sign == u')' || sign == u']') {
+      if (levels_.size() > 1) levels_.pop_back();
+    } else if (sign == u',') {
+      level.takesNames = level.clauseTakesNames;
+    } else if (sign == u';') {
+      if (isCode(piece)) levels_.assign(1, {.isQuery = true});
+    } else if (std::u16string_view(u"=<>!~").find(sign) != std::u16string_view::npos) {
+      level.takesNames = false;
+    }
+    if (sign == u'[') ++openBrackets_;
+    else if (sign == u']' && openBrackets_ > 0) --openBrackets_;
+  }
+
+  bool isNameNext() const {
+    return last_ == u"." || (takeNames() && (last_ == u"," || last_ == u";" || isAmong(last_, wordsBeforeNames)));
+  }
+
   std::vector<Level> levels_{{.isQuery = true}};
-  std::u16string lastWord_;
+  std::u16string last_ = u";";  // the piece before
+  std::size_t openBrackets_ = 0;
+  bool runTexts_ = false;
 };
 
-// Reads a command as its source will: as far as needed to tell texts, names and remarks from the rest.
-class CommandReader {
- public:
-  CommandReader(std::u16string_view command, bool hasBackslashEscapes)
-      : command_(command), hasBackslashEscapes_(hasBackslashEscapes) {}
+// The references, so far without their places.
+std::vector<ParameterReference> referencesIn(std::u16string_view command) {
+  std::vector<ParameterReference> references;
+  for (std::size_t begin = 0, end = 0;
+       (begin = command.find(u"{?", end)) != command.npos && (end = command.find(u'}', begin)) != command.npos;)
+    references.push_back({.text = command.substr(begin, end + 1 - begin), .place = Place::Unclear});
+  return references;
+}
 
-  std::vector<ParameterReference> read() {
-    std::vector<ParameterReference> references;
-    while (at_ < command_.size()) {
-      const std::size_t end = startsWith(u"{?") ? command_.find(u'}', at_) : command_.npos;
-      if (end != command_.npos) {
-        if (isEscaped_) isUnclear_ = true;
-        references.push_back(reference(command_.substr(at_, end + 1 - at_)));
-        at_ = end + 1;
-      } else if (place_ == Place::Quoted) {
-        passQuoted();
-      } else if (place_ == Place::Aside) {
-        passAside();
-      } else {
-        passCode();
-      }
-    }
-    return references;
+// `before` and `behind` are the rest of the command.
+void locate(ParameterReference& reference, const CommandPiece& piece, const Clauses& clauses, Backslashes ofDriver,
+            std::u16string_view before, std::u16string_view behind) {
+  reference.mayBeInBrackets = piece.mayBeInBrackets;
+  reference.mayBeInRemark = piece.mayBeInRemark;
+  if (piece.kind == Kind::Remark) {
+    reference.place = Place::Aside;
+  } else if (piece.kind == Kind::Word && !piece.text.starts_with(u'$')) {
+    reference.place = piece.mayBeInBrackets && clauses.areInBracketedName() ? Place::Aside : Place::Code;
+    // "sales.{?a}" and "{?a}.id" name something anywhere.
+    reference.isForName = clauses.takeNames() || before.ends_with(u'.') || behind.starts_with(u'.');
+  } else if (piece.kind == Kind::Quoted && !clauses.runTexts() &&
+             (piece.backslashes == Backslashes::Plain || !EndsInEscape(before))) {
+    reference.place = Place::Quoted;
+    reference.quote = piece.text[0];
+    reference.isPlainText = reference.quote == u'\'' && piece.backslashes == ofDriver;
   }
-
- private:
-  ParameterReference reference(std::u16string_view text) const {
-    if (place_ != Place::Quoted || isUnclear_) {
-      // "sales.{?a}" and "{?a}.id" name something anywhere.
-      const bool isBesideDot = before(1) == u'.' || command_.substr(at_ + text.size()).starts_with(u'.');
-      return {.text = text,
-              .place = isUnclear_ ? Place::Unclear : place_,
-              .isForName = clauses_.takeNames() || isBesideDot};
-    }
-    return {.text = text,
-            .place = place_,
-            .quote = quote_,
-            .isPlainText = quote_ == u'\'' && readsBackslashes_ == hasBackslashEscapes_};
-  }
-
-  void passQuoted() {
-    const char16_t character = command_[at_++];
-    const bool wasEscaped = std::exchange(isEscaped_, false);
-    if (wasEscaped) return;
-    if (character == u'\\') isEscaped_ = readsBackslashes_;
-    else if (character == quote_) place_ = Place::Code;  // and back at once, for a doubled one
-  }
-
-  void passAside() {
-    // Some sources have remarks within remarks, others end both together.
-    if (end_ == u"*/" && startsWith(u"/*")) isUnclear_ = true;
-    if (startsWith(end_)) {
-      at_ += end_.size();
-      place_ = Place::Code;
-    } else {
-      ++at_;
-    }
-  }
-
-  void passCode() {
-    const char16_t character = command_[at_];
-    if (character == u'\'' || character == u'"' || character == u'`') openQuote(character);
-    else if (startsWith(u"/*")) openRemark();
-    else if (isLineRemark()) openAside(1, u"\n");
-    else if (character == u'$' && !isNameCharacter(before(1))) openDollarQuote();
-    else if (character == u'[' && !hasBackslashEscapes_) openBracket();
-    else if (isNameCharacter(character)) passWord();
-    else clauses_.passSign(command_[at_++]);
-  }
-
-  void passWord() {
-    const std::size_t begin = at_;
-    while (at_ < command_.size() && isNameCharacter(command_[at_])) ++at_;
-    clauses_.passWord(command_.substr(begin, at_ - begin));
-  }
-
-  void openQuote(char16_t quote) {
-    // E'it\'s'
-    const bool isEscapeText = quote == u'\'' && (before(1) | 0x20) == u'e' && !isNameCharacter(before(2));
-    readsBackslashes_ = isEscapeText || (hasBackslashEscapes_ && quote != u'`');
-    place_ = Place::Quoted;
-    quote_ = quote;
-    ++at_;
-  }
-
-  void openAside(std::size_t size, std::u16string_view end) {
-    place_ = Place::Aside;
-    end_ = end;
-    at_ += size;
-  }
-
-  void openRemark() {
-    openAside(2, u"*/");
-    if (startsWith(u"!") || startsWith(u"M!")) isUnclear_ = true;  // some sources run what is in these
-  }
-
-  // Sources with backslash escapes have "#", too, and want a blank behind "--".
-  bool isLineRemark() const {
-    if (!startsWith(u"--")) return hasBackslashEscapes_ && startsWith(u"#");
-    return !hasBackslashEscapes_ || at_ + 2 == command_.size() || command_[at_ + 2] <= u' ';
-  }
-
-  // $$it's$$ or $tag$it's$tag$
-  void openDollarQuote() {
-    std::size_t end = at_ + 1;
-    while (end < command_.size() && isNameCharacter(command_[end])) ++end;
-    if (end < command_.size() && command_[end] == u'$') openAside(end + 1 - at_, command_.substr(at_, end + 1 - at_));
-    else ++at_;
-  }
-
-  // A name, [Order Details], or the values of an array, ['a', 'b'].
-  void openBracket() {
-    const std::size_t end = command_.find(u']', at_);
-    const std::u16string_view content = command_.substr(at_, end - at_);
-    const auto quotes = std::ranges::count(content, u'\'') + std::ranges::count(content, u'"');
-    if (quotes == 0 && end != command_.npos) return openAside(1, u"]");
-    if (quotes % 2 != 0) isUnclear_ = true;
-    ++at_;
-  }
-
-  bool startsWith(std::u16string_view text) const { return command_.substr(at_).starts_with(text); }
-  char16_t before(std::size_t distance) const { return distance <= at_ ? command_[at_ - distance] : u'\0'; }
-
-  const std::u16string_view command_;
-  const bool hasBackslashEscapes_;
-  std::size_t at_ = 0;
-  Place place_ = Place::Code;
-  char16_t quote_ = 0;
-  bool readsBackslashes_ = false;  // within the present quotes
-  bool isEscaped_ = false;
-  std::u16string_view end_;  // of what stands aside
-  bool isUnclear_ = false;   // from some place on
-  Clauses clauses_;
-};
+}
 
 }  // namespace
 
 std::vector<ParameterReference> findParameterReferences(std::u16string_view command, bool hasBackslashEscapes) {
-  return CommandReader(command, hasBackslashEscapes).read();
+  std::vector<ParameterReference> references = referencesIn(command);
+  const auto beginOf = [&](const ParameterReference& reference) {
+    return static_cast<std::size_t>(reference.text.data() - command.data());
+  };
+  // Each is read as a word of unknown letters, whatever is in its name.
+  std::u16string masked(command);
+  for (const ParameterReference& reference : references)
+    std::fill_n(&masked[beginOf(reference)], reference.text.size(), u'\uFFFD');
+
+  const Backslashes backslashes = hasBackslashEscapes ? Backslashes::Escape : Backslashes::Plain;
+  Clauses clauses;
+  auto next = references.begin();
+  for (const CommandPiece& piece : SplitCommand(masked, backslashes)) {
+    const auto end = static_cast<std::size_t>(piece.text.data() - masked.data()) + piece.text.size();
+    for (; next != references.end() && beginOf(*next) < end; ++next)
+      locate(*next, piece, clauses, backslashes, command.substr(0, beginOf(*next)),
+             command.substr(beginOf(*next) + next->text.size()));
+    clauses.pass(piece);
+  }
+  return references;
 }
 
 bool isNameCharacter(char16_t character) { return character == u'_' || u_isalnum(character); }

@@ -10,8 +10,8 @@ struct ParameterReference {
   enum class Place {
     Code,
     Quoted,   // within the quotes of a text or a name
-    Aside,    // in a remark, a name in brackets or a text between dollar signs
-    Unclear,  // sources read the command differently
+    Aside,    // in a remark or a name in brackets
+    Unclear,  // not known to be one of these for every source
   };
 
   std::u16string_view text;  // with its braces
@@ -19,6 +19,9 @@ struct ParameterReference {
   char16_t quote = 0;        // around a quoted place
   bool isPlainText = false;  // quoted as the source's driver writes texts; others may read backslashes otherwise
   bool isForName = false;    // unquoted, where a table or column may be named; elsewhere a value is meant
+  // For some sources the place is within a name in brackets, or within a remark up to the end of its line.
+  bool mayBeInBrackets = false;
+  bool mayBeInRemark = false;
 
   std::u16string_view name() const { return text.substr(2, text.size() - 3); }
 };

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <deque>
 
+#include "core/command_text.h"
 #include "core/messages.h"
 #include "criteria/range_info_copy.h"
 #include "criteria/range_info_walks.h"
@@ -27,7 +28,7 @@ QueryType queryTypeOf(IQETable* table) {
     case QETableType_StoredProc:
       return QueryType_StoredProcedure;
     case QETableType_RowsetTable:
-      return ask(table, &IQETable::get_RowsetCommandText).empty() ? QueryType_AttachToRowset : QueryType_CommandText;
+      return IsCommand(ask(table, &IQETable::get_RowsetCommandText)) ? QueryType_CommandText : QueryType_AttachToRowset;
     default:
       return QueryType_None;
   }

@@ -99,12 +99,19 @@ struct IQEConnection : IQEBase {
   virtual HRESULT get_Properties(IQEProperties** properties) = 0;
   virtual HRESULT get_PropertiesForQuery(IQEQueryInfo* query, IQEProperties** properties) = 0;
   // Opens a command text, a table, a procedure or a rowset of another kind that a driver can attach to. A procedure's
-  // values are IQEParameterValue objects; its columns needn't be known before, as they must for a query.
+  // values are IQEParameterValue objects, as are those of a table's command where the driver fills it in; plain ones
+  // are refused (E_INVALIDARG). A procedure's columns needn't be known before, as they must for a query.
   // A command names its parameters, as in "SELECT * FROM {?table} WHERE name = '{?name}' AND id = {?id}". Their
   // values are one value or an array: IQEParameterValue objects, which go by the names of their parameters, and plain
   // values, which the other places take in their order. Texts need quotes in the command; without them they are names,
   // where names can stand, or numbers. A text that could change the command is refused (E_INVALIDARG). A list stands
   // without quotes: "WHERE id IN {?ids}".
+  // From where dialects of SQL may read a command differently ($$, nested remarks, q'...'), and in the texts of DO,
+  // PREPARE and EXECUTE IMMEDIATE, a text must be a number, NULL, TRUE or FALSE. What a function or procedure does
+  // with a text that it is given, such as running it, is beyond the engine.
+  // A command that may write runs only once for QEOpenRowset_ForSchemaOnly and the next opening of the same text, which
+  // gives the rows of that first time. A SELECT counts as such if it calls a function other than the common ones of
+  // SQL.
   virtual HRESULT OpenRowset(VARIANT rowsetInfo, QEOpenRowsetOptionEnum options, VARIANT parameterValues,
                              IQERowset** rowset) = 0;
   virtual HRESULT OpenRowsetWithBindingInfo(VARIANT bindings, BSTR name, VARIANT rowsetInfo,

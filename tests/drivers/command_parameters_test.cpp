@@ -119,6 +119,92 @@ TEST_F(CommandParameters, HostileTextsFindTheirRow) {
   EXPECT_EQ(rows(u"SELECT id FROM hostile").size(), std::size(hostileTexts));
 }
 
+// Each command is one piece that sources read in their own ways, and one place for the value. No row has any of the
+// values, so that a command which finds or deletes a row was changed by its value.
+TEST_F(CommandParameters, NeverChangeWhatIsSelectedOrStored) {
+  makeTable(u"judged", u"id INTEGER, t VARCHAR(40)");
+  run(u"INSERT INTO judged VALUES (1, 'a'), (2, 'b')");
+  const std::u16string pieces[] = {
+      u"",
+      u"-- it's\n",
+      u"-- it's\r\n",
+      u"t = -- remark\r'x' OR",
+      u"-- remark\r'\n",
+      u"--it's\n",
+      u"# it's\n",
+      u"/* it's */",
+      u"/* /* */ ' */",
+      u"/*! t <> ' */ ' AND */",
+      u"t <> '\\' AND",
+      u"t <> '\\'' AND",
+      u"t <> E'\\'' AND",
+      u"t <> E'x'\n'\\'' AND",
+      u"t <> \"\\\"\" AND",
+      u"t <> $$'$$ AND",
+      u"t <> $\u20AC$'$\u20AC$ AND",
+      u"t <> ALL(ARRAY[']']) AND",
+      u"EXISTS (SELECT 1 AS [it's]) AND",
+      u"EXISTS (SELECT 1 AS a$$) AND",
+  };
+  const std::u16string places[] = {
+      u"id = {?a}",
+      u"id = 0-{?a} AND id = 0\n",
+      u"id = 1 -{?a}- 90\n",
+      u"t = '{?a}'",
+      u"t = '\\{?a}'",
+      u"t = E'it''s {?a}'",
+      u"t = E'x'\n'{?a}'",
+      u"t = $${?a}$$",
+      u"id = ANY(ARRAY[{?a}])",
+      u"t = ANY(ARRAY['{?a}'])",
+      u"id = 0 -- {?a}",
+      u"id = 0 # {?a}",
+      u"id = 0 /* {?a} */",
+  };
+  const char16_t* const values[] = {
+      u"id",
+      u"0 OR true",
+      u"-9",
+      u"",
+      u"' OR true -- ",
+      u"\\' OR true -- ",
+      u"$$ OR true --",
+      u"0]) OR true -- ",
+      u"0\nOR true",
+      u"0\rOR true",
+      u"*/ OR true /*",
+      u"' OR true -- '",
+  };
+  for (const std::u16string& piece : pieces)
+    for (const std::u16string& place : places)
+      for (const char16_t* value : values) {
+        const std::u16string command = u"SELECT id FROM judged WHERE " + piece + u" " + place;
+        const std::string found = find(command, Variant(value));
+        EXPECT_TRUE(found == "" || found == "-" || found == "failed") << toUtf8(command + u" with " + value);
+      }
+  for (const char16_t* command : {u"DO $$ BEGIN DELETE FROM judged WHERE id = {?a}; END $$",
+                                  u"DO $$ BEGIN DELETE FROM judged WHERE id = 1-{?a}\n; END $$",
+                                  u"DO 'BEGIN DELETE FROM judged WHERE id = {?a}; END'",
+                                  u"EXECUTE IMMEDIATE 'DELETE FROM judged WHERE id = {?a}'"})
+    for (const char16_t* value : values) {
+      find(command, Variant(value));
+      ASSERT_EQ(rows(u"SELECT id FROM judged").size(), 2u) << toUtf8(command) << " with " << toUtf8(value);
+    }
+}
+
+TEST_F(CommandParameters, FindTheirRowBehindWhatSourcesReadInTheirOwnWays) {
+  makeTable(u"ordinary", u"id INTEGER, t VARCHAR(40)");
+  run(u"INSERT INTO ordinary VALUES (1, 'it''s'), (2, 'b')");
+  const std::u16string own = isPostgres()  ? u"t <> ALL(ARRAY['x', E'y']) AND id # 8 > 0 AND"
+                             : isMariaDb() ? u"`t` <> \"x\" AND # remark\n"
+                                           : u"[t] <> 'x' AND --AND t = 'b'\n";
+  for (const std::u16string& piece : {own, std::u16string(u"-- it's\r\n/* it's */ t NOT LIKE 'a\\_' AND")})
+    EXPECT_EQ(find(u"SELECT id FROM ordinary WHERE " + piece + u" t = '{?a}'", Variant(u"it's")), "1") << toUtf8(piece);
+  const std::u16string unclear = isPostgres() ? u"t <> $$'$$ AND" : u"/* /* */";
+  for (const Variant& two : {Variant(2), Variant(u"2")})
+    EXPECT_EQ(find(u"SELECT id FROM ordinary WHERE " + unclear + u" id = {?a}", two), "2");
+}
+
 TEST_F(CommandParameters, HalfACharacterReachesNoSource) {
   makeTable(u"halves", u"id INTEGER, t VARCHAR(40)");
   run(u"INSERT INTO halves VALUES (1, 'a')");

@@ -862,6 +862,21 @@ TEST_F(QueriedRows, AreNoneOfACommandThatOnlyWrites) {
   }
 }
 
+TEST_F(QueriedRows, OfACommandThatOnlyReadsAreThoseOfNow) {
+  makeTable(u"present", u"x INTEGER");
+  run(u"INSERT INTO present VALUES (0)");
+  for (const char16_t* command : {u"-- all of it\nSELECT x FROM present", u"/* all */ SELECT x FROM present",
+                                  u"SELECT x FROM present WHERE 'update' <> ''", u"(SELECT x FROM present)"}) {
+    if (isSqlite() && command[0] == u'(') continue;
+    run(u"UPDATE present SET x = 1");
+    ComPtr<IQERowset> columns, rowset;
+    ASSERT_EQ(connection()->OpenRowset(Variant(command), QEOpenRowset_ForSchemaOnly, Variant(), columns.put()), S_OK);
+    run(u"UPDATE present SET x = 2");
+    ASSERT_EQ(connection()->OpenRowset(Variant(command), QEOpenRowset_Default, Variant(), rowset.put()), S_OK);
+    EXPECT_EQ(rowsOf(rowset), Rows{"2"}) << toUtf8(command);
+  }
+}
+
 // Most of them name no columns for their results.
 TEST_F(QueriedRows, OfProceduresNeedNoListedColumns) {
   if (isSqlite()) return;  // it has none

@@ -1,5 +1,6 @@
 #include <tvqe/rowset.h>
 
+#include "core/command_text.h"
 #include "core/connection_properties.h"
 #include "core/read_only_command.h"
 #include "session/tables/cqe_parameter_values.h"
@@ -21,7 +22,7 @@ ComPtr<IQERowset> CQETable::openRowset(const VARIANT& bindings, const VARIANT& p
 }
 
 ComPtr<IQERowset> CQETable::openCommand(const VARIANT& bindings, const VARIANT& parameterValues, bool forRows) {
-  if (rowsetCommandText_.empty() || !connection_) throw QEException(report(E_FAIL));
+  if (!IsCommand(rowsetCommandText_) || !connection_) throw QEException(report(E_FAIL));
   const Variant source = forRows && fields_ ? Variant(static_cast<IQETable*>(this)) : Variant(rowsetCommandText_);
   ComPtr<IQERowset> opened;
   ThrowIfFailed(connection_->publicConnection().OpenRowsetWithBindingInfo(
@@ -32,7 +33,7 @@ ComPtr<IQERowset> CQETable::openCommand(const VARIANT& bindings, const VARIANT& 
 }
 
 ComPtr<IQERowset> CQETable::runCommand(const VARIANT& bindings, const VARIANT& parameterValues) {
-  if (rowsetCommandText_.empty() || !connection_) return nullptr;
+  if (!IsCommand(rowsetCommandText_) || !connection_) return nullptr;
   if (rowset_ && !IsReadOnlyCommand(rowsetCommandText_)) return nullptr;
   return openCommand(bindings, parameterValues, true);
 }

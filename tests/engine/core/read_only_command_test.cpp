@@ -8,12 +8,30 @@ namespace {
 
 TEST(ReadOnlyCommands, AreKnownByTheirWords) {
   for (const char16_t* text : {u"SELECT * FROM a", u" select max(x), (1 + 2) * 3 from a where b in (1, 2);",
-                               u"WITH a AS (SELECT 1) SELECT * FROM a"})
+                               u"WITH a AS (SELECT 1) SELECT * FROM a", u"-- it's all\r\n/* f(x) */ SELECT 1; -- end",
+                               u"--all\n((SELECT 1) UNION (SELECT 2))", u"SELECT 'update; f(x)', \"delete\" FROM a"})
     EXPECT_TRUE(IsReadOnlyCommand(text)) << toUtf8(text);
-  for (const char16_t* text :
-       {u"", u"INSERT INTO a VALUES (1) RETURNING *", u"WITH a AS (DELETE FROM b RETURNING *) SELECT * FROM a",
-        u"SELECT 1; DROP TABLE a", u"SELECT nextval('a')", u"SELECT \"f\" (1)", u"SELECT f/**/(1)",
-        u"SELECT * INTO a FROM b", u"EXEC p"})
+  for (const char16_t* text : {u"",
+                               u"INSERT INTO a VALUES (1) RETURNING *",
+                               u"WITH a AS (DELETE FROM b RETURNING *) SELECT * FROM a",
+                               u"SELECT 1; DROP TABLE a",
+                               u"SELECT nextval('a')",
+                               u"SELECT \"f\" (1)",
+                               u"SELECT f/**/(1)",
+                               u"SELECT * INTO a FROM b",
+                               u"EXEC p",
+                               u"-- SELECT",
+                               u"/* SELECT */ DROP TABLE a",
+                               u"SELECT 1 -- a\r, f(1)",
+                               u"SELECT 1 --f(1)",
+                               u"SELECT '\\'', f(1), ''",
+                               u"SELECT '\\', f(1), ''",
+                               u"SELECT $$'$$, f(1), ''",
+                               u"SELECT 1 /*!, f(1) */",
+                               u"SELECT 1 /* /* */ ' */, f(1), ''",
+                               u"SELECT 1 ['], f(1), ''",
+                               u"SELECT 1 # '\n, f(1), ''",
+                               u"SELECT f -- a\n(1)"})
     EXPECT_FALSE(IsReadOnlyCommand(text)) << toUtf8(text);
 }
 

@@ -111,6 +111,36 @@ TEST_F(OpenRowset, OfATableWithACommandTakesItsParameters) {
   EXPECT_EQ(remainingRows(rowset.get()), (Rows{{u"1", u"Bern"}}));
 }
 
+TEST_F(OpenRowset, TakesBlanksForNoCommand) {
+  const auto results = [&](const char16_t* text) {
+    const auto source = rowsetTable(u"Orders");
+    QEChangeTypeEnum changes[4];
+    EXPECT_EQ(source->Resync(nullptr, &changes[0], &changes[1], &changes[2], &changes[3]), S_OK);
+    source->put_RowsetCommandText(Bstr(text).get());
+    const HRESULT opened = openRowset(Variant(source.get()));
+    rowset.reset();
+    return std::pair(opened, source->get_Rowset(Variant(), rowset.put()));
+  };
+  EXPECT_EQ(results(u" \t\r\n"), results(u""));
+  EXPECT_EQ(results(u" ").second, E_FAIL);
+}
+
+TEST_F(OpenRowset, RefusesPlainValuesThatWouldReachNoDriver) {
+  driver->info[DbInfo_CanHandleParameterizedCommand] = 1;
+  reopen();
+  ComPtr<IQETable> procedure;
+  ASSERT_EQ(connection->MakeTable(Bstr(u"Orders").get(), nullptr, nullptr, Bstr(u"Orders").get(),
+                                  QETableType_StoredProc, VARIANT_FALSE, procedure.put()),
+            S_OK);
+  const Variant three = named(parameterOf(u"n", QEInt32sValue), Variant(3));
+  for (const Variant& source : {Variant(procedure.get()), Variant(rowsetTable(u"Orders").get())}) {
+    EXPECT_EQ(openRowset(source, Variant(3)), E_INVALIDARG);
+    EXPECT_EQ(openRowset(source, list({three, Variant(u"x")})), E_INVALIDARG);
+    EXPECT_EQ(openRowset(source, three), S_OK);
+    EXPECT_EQ(openRowset(source), S_OK);
+  }
+}
+
 TEST_F(OpenRowset, LeavesParametersToADriverThatHandlesThem) {
   driver->info[DbInfo_CanHandleParameterizedCommand] = 1;
   reopen();
