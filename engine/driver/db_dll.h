@@ -204,8 +204,6 @@ class DbDll : public std::enable_shared_from_this<DbDll> {
 
   // For the values of these columns, of which there must be some.
   DbErr createRecordPool(DbHandle rowset, std::vector<BoundColumn> columns, std::unique_ptr<DbRecordPool>& pool);
-  // So that the pool may call a thread-safe driver there, too. Null for others.
-  std::unique_ptr<DbDllModule::ThreadUse> useOnThisThread();
 
  private:
   enum CallMode : unsigned {

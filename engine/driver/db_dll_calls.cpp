@@ -472,14 +472,17 @@ DbErr DbDll::DbExecuteQuery(DbHandle connection, std::uint32_t queryType, const 
   const bool isNew = rowset == 0;
   const unsigned mode = isNew ? Gated | Withdrawable : Gated;
   const std::uint32_t cancelsBefore = cancels_;
-  return call<&DriverExports::DbExecuteQueryEx, &DriverExports::DbExecuteQuery>(mode, error, [&](auto& driver, auto e) {
+  const auto execute = [&](auto& driver, auto e) {
     if (isNew && cancels_ != cancelsBefore) return DbErr_Canceled;  // while it waited
     return driver.DbExecuteQueryEx
                ? driver.DbExecuteQueryEx(connection, queryType, query, options, text, 0,
                                          static_cast<std::uint32_t>(bindings.size()), bindings.data(), &rowset,
                                          parameterOutput, e)
                : driver.DbExecuteQuery(connection, queryType, query, options, text, 0, &rowset, parameterOutput, e);
-  });
+  };
+  const DbErr status = call<&DriverExports::DbExecuteQueryEx, &DriverExports::DbExecuteQuery>(mode, error, execute);
+  return status == DbErr_NoError && rowset == 0 ? reportMissingRowset(settings_.dllName, settings_.language, error)
+                                                : status;
 }
 
 DbErr DbDll::DbCancelQuery(DbHandle connection, DbHandle rowset, Owned<DbErrorInfo>* error) {
@@ -501,7 +504,7 @@ DbErr DbDll::DbAttachToRowset(const VARIANT& rowsetInformation, DbHandle& rowset
   name.clear();
   logon.reset();
   text.clear();
-  return call<&DriverExports::DbAttachToRowset>(LoadsFirst | Gated, error, [&](auto& driver, auto e) {
+  const auto attach = [&](auto& driver, auto e) {
     DriverRecord<DbLogonInfo> logonRecord;
     DriverText nameText;
     DriverText secondText;
@@ -514,7 +517,10 @@ DbErr DbDll::DbAttachToRowset(const VARIANT& rowsetInformation, DbHandle& rowset
         statusOf([&] { return secondText.copyTo(text, driver.DbFreeString, status); }),
     };
     return std::ranges::max(copied);
-  });
+  };
+  const DbErr status = call<&DriverExports::DbAttachToRowset>(LoadsFirst | Gated, error, attach);
+  return status == DbErr_NoError && rowset == 0 ? reportMissingRowset(settings_.dllName, settings_.language, error)
+                                                : status;
 }
 
 DbErr DbDll::DbCloseRowset(DbHandle rowset, Owned<DbErrorInfo>* error) {
@@ -772,10 +778,6 @@ DbErr DbDll::MarshalCallback(const std::function<HRESULT()>& callback, HRESULT& 
 }
 
 // ---- Reading ahead ----
-
-std::unique_ptr<DbDllModule::ThreadUse> DbDll::useOnThisThread() {
-  return isThreadSafe_ ? std::make_unique<DbDllModule::ThreadUse>(*module_) : nullptr;
-}
 
 DbErr DbDll::createRecordPool(DbHandle rowset, std::vector<BoundColumn> columns, std::unique_ptr<DbRecordPool>& pool) {
   return statusOf([&] {

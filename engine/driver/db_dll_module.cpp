@@ -17,6 +17,8 @@
 namespace tv {
 namespace {
 
+constexpr std::uint32_t driverGaveNoRowset = 1170;
+
 struct Modules {
   std::mutex mutex;  // held while a module is loaded, so that no file is loaded twice
   std::map<std::u16string, std::shared_ptr<DbDllModule>, LessNoCase> byName;  // null for a failed load
@@ -60,7 +62,7 @@ DbDllModule::ThreadUse::ThreadUse(DbDllModule& module) : module_(module) {
 }
 
 DbDllModule::ThreadUse::~ThreadUse() {
-  if (!isCurrent() || threadEnds || --threadUses.counts[&module_] > 0) return;
+  if (thread_ != currentThreadId() || threadEnds || --threadUses.counts[&module_] > 0) return;
   threadUses.counts.erase(&module_);
   module_.callHook(module_.exports.UninitPerThread);
 }
@@ -103,6 +105,12 @@ DbErr reportDllNotLoaded(std::u16string_view dllName, std::u16string_view langua
 
 DbErr reportDllBusy(std::u16string_view language, Owned<DbErrorInfo>* error) {
   return answer(DbErr_Busy, loadMessage(message::objectIsBusy, language), error);
+}
+
+DbErr reportMissingRowset(std::u16string_view dllName, std::u16string_view language, Owned<DbErrorInfo>* error) {
+  std::u16string text = loadMessage(driverGaveNoRowset, language);
+  SubstituteMessageArguments(text, std::array{std::u16string(dllName)});
+  return answer(DbErr_Unexpected, text, error);
 }
 
 }  // namespace tv

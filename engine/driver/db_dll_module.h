@@ -26,7 +26,6 @@ class DbDllModule {
     explicit ThreadUse(DbDllModule& module);
     ~ThreadUse();
     ThreadUse(const ThreadUse&) = delete;
-    bool isCurrent() const { return thread_ == currentThreadId(); }
 
    private:
     DbDllModule& module_;
@@ -49,8 +48,9 @@ DbErr GetDbDllModule(std::u16string_view dllName, std::u16string_view searchPath
                      std::shared_ptr<DbDllModule>& module, Owned<DbErrorInfo>* error);
 DbErr RefreshDbDllModules();
 
-// Answers DbErr_DllNotLoaded, or DbErr_Busy, with the text that the user is to see.
+// Answer DbErr_DllNotLoaded, DbErr_Busy and DbErr_Unexpected, with the text that the user is to see.
 DbErr reportDllNotLoaded(std::u16string_view dllName, std::u16string_view language, Owned<DbErrorInfo>* error);
 DbErr reportDllBusy(std::u16string_view language, Owned<DbErrorInfo>* error);
+DbErr reportMissingRowset(std::u16string_view dllName, std::u16string_view language, Owned<DbErrorInfo>* error);
 
 }  // namespace tv

@@ -71,23 +71,6 @@ bool DriverThread::post(Request& request, bool unlessBusy) {
   return true;
 }
 
-DriverThread::Visit::Visit(DriverThread& thread, const void* caller) : thread_(thread) {
-  const std::lock_guard lock(thread_.mutex_);
-  isAdmitted_ = !thread_.isBusy_ && !thread_.isStopping_ && thread_.requests_.empty();
-  if (!isAdmitted_) return;
-  thread_.begin(caller);
-  current_ = &thread_;
-}
-
-DriverThread::Visit::~Visit() {
-  if (!isAdmitted_) return;
-  current_ = former_;
-  const std::lock_guard lock(thread_.mutex_);
-  thread_.end();
-  if (thread_.isStopping_ || !thread_.requests_.empty() || std::ranges::any_of(thread_.readers_, &Reader::mayRead_))
-    thread_.wake_.notify_one();
-}
-
 bool DriverThread::add(Reader& reader, const void* caller) {
   {
     const std::lock_guard lock(mutex_);
@@ -125,25 +108,11 @@ void DriverThread::join() {
   if (thread_.joinable()) thread_.join();
 }
 
-void DriverThread::begin(const void* caller) {
-  isBusy_ = true;
-  busyFor_ = caller;
-}
-
-void DriverThread::end() {
-  isBusy_ = false;
-  busyFor_ = nullptr;
-}
-
 void DriverThread::serve() {
   current_ = this;
   CoInitialize(nullptr);
   std::unique_lock lock(mutex_);
-  while (isBusy_ || !isStopping_) {
-    if (isBusy_) {  // with a visitor
-      wake_.wait(lock);
-      continue;
-    }
+  while (!isStopping_) {
     // Requests go first, but those that come meanwhile can't keep the readers from getting on.
     const std::size_t requests = requests_.size();
     // Some may be withdrawn meanwhile.
@@ -164,7 +133,7 @@ void DriverThread::serve() {
 void DriverThread::runNextRequest(std::unique_lock<std::mutex>& lock) {
   Request& request = *requests_.front();
   requests_.pop_front();
-  begin(request.caller);
+  busyFor_ = request.caller;
   lock.unlock();
   try {
     request.function();
@@ -173,7 +142,7 @@ void DriverThread::runNextRequest(std::unique_lock<std::mutex>& lock) {
   }
   request.outcome = Outcome::HasRun;
   lock.lock();
-  end();               // before the caller goes on, who would find the thread still busy with him
+  busyFor_ = nullptr;  // before the caller goes on, who would find the thread still busy with him
   request.done.set();  // from here on the request may be gone
 }
 
@@ -182,13 +151,13 @@ bool DriverThread::readAhead(std::unique_lock<std::mutex>& lock) {
   if (next == readers_.end()) return false;
   Reader& reader = **next;
   std::rotate(next, next + 1, readers_.end());
-  begin(reader.caller_);
+  busyFor_ = reader.caller_;
   reader.mayRead_ = false;  // first, so that no wake() during the step is lost
   lock.unlock();
   const bool mayGoOn = reader.readNext();
   lock.lock();
   reader.mayRead_ |= mayGoOn;
-  end();
+  busyFor_ = nullptr;
   return true;
 }
 

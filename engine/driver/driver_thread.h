@@ -52,20 +52,6 @@ class DriverThread {
   // of the caller's is running.
   bool withdraw(const void* caller);
 
-  // The calling thread stands in for this one, which does nothing meanwhile. Not while it has something to do.
-  class Visit {
-   public:
-    Visit(DriverThread& thread, const void* caller);
-    ~Visit();
-    Visit(const Visit&) = delete;
-    explicit operator bool() const { return isAdmitted_; }
-
-   private:
-    DriverThread& thread_;
-    const DriverThread* const former_ = current_;
-    bool isAdmitted_;
-  };
-
   // Reads from the first wake() on. False when the thread has been stopped.
   bool add(Reader& reader, const void* caller);
   // When it returns, the thread has left the reader.
@@ -80,8 +66,6 @@ class DriverThread {
   struct Request;
 
   bool post(Request& request, bool unlessBusy);
-  void begin(const void* caller);
-  void end();
   void serve();
   void runNextRequest(std::unique_lock<std::mutex>& lock);
   bool readAhead(std::unique_lock<std::mutex>& lock);
@@ -94,7 +78,6 @@ class DriverThread {
   std::deque<Request*> requests_;  // on the stacks of their callers
   std::vector<Reader*> readers_;   // those that waited longest come first; removed only by the thread
   const void* busyFor_ = nullptr;
-  bool isBusy_ = false;
   bool isStopping_ = false;
 
   Event ended_;

@@ -3,7 +3,6 @@
 #include <tvplatform/thread.h>
 #include <tvplatform/values.h>
 
-#include <chrono>
 #include <list>
 #include <memory>
 #include <mutex>
@@ -15,41 +14,28 @@
 namespace tv {
 
 // Reads a rowset's records, first to last, ahead on the driver's thread while the host works on earlier ones. They come
-// in batches, each of which is read in a moment: only these are handed over, timed and waited for.
+// in batches, each of which is read in a moment: only these are handed over and waited for.
 //
-// Values that change threads cost more than others. So the host's thread reads the batches itself, if the driver may be
-// called there, until reading ahead is seen to gain more than that: when both the host and the driver take their time.
+// There are never more records than "Record Pool Size" says, including the batch that the host is working on.
 class DbRecordPool final : private DriverThread::Reader {
  public:
   struct Batch {
-    std::vector<Variant> values = {};               // of one record after the other, in the order of the columns
-    DbErr status = DbErr_NoError;                   // of the read behind these records
-    Owned<DbErrorInfo> error = {};                  // the driver's texts
-    std::chrono::steady_clock::duration time = {};  // that the driver took
+    std::vector<Variant> values = {};  // of one record after the other, in the order of the columns
+    DbErr status = DbErr_NoError;      // of the read behind these records
+    Owned<DbErrorInfo> error = {};     // the driver's texts
   };
 
   DbRecordPool(std::shared_ptr<DbDll> dbDll, std::shared_ptr<DriverThread> thread, DbHandle rowset,
                std::vector<DbDll::BoundColumn> columns);
   ~DbRecordPool() override;
 
-  // Waits for the next records. After a failure the next call goes on behind it.
+  // Waits for the next records, which take the place of those given before. After a failure the next call goes on
+  // behind it.
   Batch next();
 
  private:
-  using Clock = std::chrono::steady_clock;
-  // Since it was last decided who reads.
-  struct Work {
-    Clock::duration ofHost{};
-    Clock::duration ofDriver{};
-    Clock::duration ofHandingOver{};  // if all is read ahead
-  };
-
   bool readNext() noexcept override;
   void abandon() noexcept override;
-
-  void chooseReader();
-  bool readHere();
-  Batch take();
 
   const std::shared_ptr<DbDll> dbDll_;
   const std::shared_ptr<DriverThread> thread_;
@@ -57,21 +43,16 @@ class DbRecordPool final : private DriverThread::Reader {
   const std::vector<DbDll::BoundColumn> columns_;
   const std::size_t mostRecords_;
 
-  // Of whoever reads.
+  // Of the driver's thread.
   DbReadDirection direction_ = DbRead_First;
   std::size_t batchSize_ = 1;  // the first record doesn't wait for others
   bool isReading_ = false;
 
-  // Of the host's thread.
-  const std::unique_ptr<DbDllModule::ThreadUse> hostThread_;  // where the driver may be called, too
-  Work work_;
-  Clock::time_point handedOut_ = Clock::now();
-
   std::mutex mutex_;  // guards what follows
   std::list<Batch> batches_;
-  std::size_t recordCount_ = 0;  // in these
-  bool hasEnded_ = false;        // by a failure or the last record; only who wants more has the driver go on
-  bool readsAhead_ = !hostThread_;
+  std::size_t handedOutCount_ = 0;  // of the records that next() gave last
+  std::size_t recordCount_ = 0;     // of those, and of the ones in batches_
+  bool hasEnded_ = false;           // by a failure or the last record; only who wants more has the driver go on
   bool isAbandoned_ = false;
   Event isReady_;  // a batch, or the end of the thread
 };

@@ -408,6 +408,7 @@ DbErr DriverRows::readRecordOfBlock(DbReadDirection direction, bool isFirstRead)
 void DriverRows::readBlock(DbReadDirection direction, bool isFirstRead) {
   constexpr std::size_t largestBlock = 64;
   block_.next = 0;
+  block_.values.clear();
   if (pool_) {
     DbRecordPool::Batch batch = pool_->next();
     block_.values = std::move(batch.values);
@@ -415,7 +416,6 @@ void DriverRows::readBlock(DbReadDirection direction, bool isFirstRead) {
     readError_ = std::move(batch.error);
     return;
   }
-  block_.values.clear();
   block_.status = dbDll_->readRecords(rowset_.get(), direction, isFirstRead, boundColumns_, block_.size, block_.values,
                                       &readError_);
   constexpr std::size_t mostBytes = 1 << 20;  // where texts are long

@@ -16,9 +16,11 @@ void ArrangedRows::close() {
   if (state() != QERowsetClosed) ThrowIfFailed(rowset_->Close());
 }
 
+// Joined rows have nothing to cancel, and stay open.
 bool ArrangedRows::cancel() {
-  sorter_.reset();
-  return SUCCEEDED(rowset_->Cancel());
+  ThrowIfFailed(rowset_->Cancel());
+  if (state() == QERowsetClosed) close();
+  return true;
 }
 
 ComPtr<IQEParameterValues> ArrangedRows::parameterOutputValues() {

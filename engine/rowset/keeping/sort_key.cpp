@@ -3,6 +3,9 @@
 #include <tvplatform/text.h>
 #include <tvplatform/text_order.h>
 
+#include <algorithm>
+#include <array>
+#include <charconv>
 #include <cmath>
 
 #include "core/variants.h"
@@ -11,35 +14,88 @@ namespace tv {
 namespace {
 
 // What may stand in one column, in its order.
-enum Kind : char16_t { Nothing, NegativeNumber, Zero, PositiveNumber, Text };
+enum Kind : char16_t {
+  Nothing,
+  NegativeInfinity,
+  NegativeNumber,
+  Zero,
+  PositiveNumber,
+  PositiveInfinity,
+  NotANumber,
+  Text
+};
 
 void appendUnits(std::uint64_t number, std::u16string& key) {
   for (int shift = 48; shift >= 0; shift -= 16) key += static_cast<char16_t>(number >> shift);
 }
 
-// With the 64 binary digits that integers need.
-void appendNumber(long double number, std::u16string& key) {
-  key += number < 0 ? NegativeNumber : number > 0 ? PositiveNumber : Zero;
-  if (!(std::abs(number) > 0)) return;
-  const std::size_t start = key.size();
-  int exponent = 0;
-  const long double fraction = std::frexp(std::abs(number), &exponent);
-  key += static_cast<char16_t>(0x8000 + exponent);
-  appendUnits(std::isinf(number) ? 0 : static_cast<std::uint64_t>(std::ldexp(fraction, 64)), key);
-  if (number > 0) return;
+void invertFrom(std::size_t start, std::u16string& key) {
   for (std::size_t i = start; i < key.size(); ++i) key[i] = static_cast<char16_t>(~key[i]);
 }
 
-long double numberOf(const VARIANT& value) {
-  if (value.vt == VT_I4) return value.lVal;
-  if (value.vt == VT_BOOL) return value.boolVal != VARIANT_FALSE;
-  // Before 30 December 1899 the fraction still counts forwards within its day.
-  if (value.vt == VT_DATE) return std::trunc(value.date) + std::abs(value.date - std::trunc(value.date));
-  if (value.vt != VT_DECIMAL) return VariantGetDouble(value);
-  const DECIMAL decimal = getDecimal(value);
-  const long double digits = std::ldexp(static_cast<long double>(decimal.Hi32), 64) + decimal.Lo64;
-  const long double number = digits / std::pow(10.0L, decimal.scale);
-  return decimal.sign ? -number : number;
+// As many as a DECIMAL can have.
+constexpr std::size_t mostDigits = 29;
+constexpr auto powersOfTen = [] {
+  std::array<__uint128_t, mostDigits> powers{1};
+  for (std::size_t i = 1; i < powers.size(); ++i) powers[i] = 10 * powers[i - 1];
+  return powers;
+}();
+
+// The number digits * 10^exponent. It is filled up to `mostDigits`, so that equal numbers have the same key.
+void appendDigits(bool isNegative, __uint128_t digits, int exponent, std::u16string& key) {
+  key += digits == 0 ? Zero : isNegative ? NegativeNumber : PositiveNumber;
+  if (digits == 0) return;
+  const auto missing = powersOfTen.end() - std::ranges::upper_bound(powersOfTen, digits);
+  digits *= powersOfTen[static_cast<std::size_t>(missing)];
+  const std::size_t start = key.size();
+  key += static_cast<char16_t>(0x8000 + exponent - missing);
+  for (int shift = 96; shift >= 0; shift -= 16) key += static_cast<char16_t>(digits >> shift);
+  if (isNegative) invertFrom(start, key);
+}
+
+// By the fewest decimal digits that tell it from all other floating numbers.
+void appendFloating(double number, std::u16string& key) {
+  if (!std::isfinite(number)) {
+    key += std::isnan(number) ? NotANumber : number < 0 ? NegativeInfinity : PositiveInfinity;
+    return;
+  }
+  char text[32];  // such as 1.25e+02
+  const char* const end = std::to_chars(text, std::end(text), std::abs(number), std::chars_format::scientific).ptr;
+  const char* next = text;
+  std::uint64_t digits = 0;
+  int count = 0;
+  for (; *next != 'e'; ++next) {
+    if (*next == '.') continue;
+    digits = 10 * digits + static_cast<std::uint64_t>(*next - '0');
+    ++count;
+  }
+  int exponent = 0;
+  std::from_chars(next + (next[1] == '+' ? 2 : 1), end, exponent);
+  appendDigits(number < 0, digits, exponent - (count - 1), key);
+}
+
+void appendWhole(std::int64_t number, int exponent, std::u16string& key) {
+  const __int128_t wide = number;
+  appendDigits(number < 0, static_cast<__uint128_t>(number < 0 ? -wide : wide), exponent, key);
+}
+
+void appendNumber(const VARIANT& value, std::u16string& key) {
+  switch (value.vt) {
+    case VT_BOOL:
+      return appendWhole(value.boolVal != VARIANT_FALSE, 0, key);
+    case VT_I4:
+      return appendWhole(value.lVal, 0, key);
+    case VT_CY:
+      return appendWhole(value.cyVal.int64, -4, key);
+    case VT_DECIMAL: {
+      const DECIMAL decimal = getDecimal(value);
+      return appendDigits(decimal.sign != 0, __uint128_t{decimal.Hi32} << 64 | decimal.Lo64, -decimal.scale, key);
+    }
+    case VT_DATE:  // before 30 December 1899 the fraction still counts forwards within its day
+      return appendFloating(std::trunc(value.date) + std::abs(value.date - std::trunc(value.date)), key);
+    default:
+      return appendFloating(VariantGetDouble(value), key);
+  }
 }
 
 }  // namespace
@@ -55,10 +111,9 @@ void appendSortKey(const VARIANT& value, bool isAscending, bool isCaseSensitive,
     else text = ByteArrayToHexString(value);
     appendSortKey(text, key);
   } else {
-    appendNumber(numberOf(value), key);
+    appendNumber(value, key);
   }
-  if (isAscending) return;
-  for (std::size_t i = start; i < key.size(); ++i) key[i] = static_cast<char16_t>(~key[i]);
+  if (!isAscending) invertFrom(start, key);
 }
 
 void appendIdentity(const VARIANT& value, std::u16string& key) {

@@ -8,6 +8,7 @@
 #include "rowset/surface/cqe_rowset_columns.h"
 #include "rowset/surface/cqe_rowsets.h"
 #include "rowset/surface/field_value.h"
+#include "session/tables/cqe_database_field.h"
 #include "session/tables/cqe_parameter_values.h"
 #include "session/tables/cqe_table.h"
 
@@ -278,8 +279,14 @@ std::vector<ComPtr<IQEField>> CQERowset::makeFields() {
   const auto& own = std::get<std::vector<FieldDescription>>(fields);
   hasOwnFields_ = !own.empty();
   if (!hasOwnFields_) return {};
-  if (!table_) makeTable(own);
-  return itemsOf<IQEField>(ask(table_, &IQETable::get_Fields).get());
+  if (!table_) makeTable({});
+  std::vector<ComPtr<IQEField>> made;
+  for (const FieldDescription& description : own) {
+    const auto field = table_->addField(description);
+    table_->addChild(field.get());  // stays for its column when the table lists it no longer
+    made.emplace_back(field.get());
+  }
+  return made;
 }
 
 void CQERowset::makeTable(const std::vector<FieldDescription>& fields) {

@@ -230,6 +230,7 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   }
 
   const ComPtr<CQERowsets>& children();
+  void removeChildRowset(CQERowset& child);
   ComPtr<CQERowset> parentRowset() const;
   std::vector<ComPtr<IQEField>> makeFields();
   void makeTable(const std::vector<FieldDescription>& fields);
@@ -253,9 +254,10 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
 
   // ---- Parent and children ----
 
-  // Known by those that refer to this rowset as their parent, which it may not outlive.
-  std::shared_ptr<CQERowset*> self_ = std::make_shared<CQERowset*>(this);
+  // Known by those that refer to this rowset as their parent, which it may not outlive. Made for the first of them.
+  std::shared_ptr<CQERowset*> self_;
   std::weak_ptr<CQERowset*> parent_;
+  // Only rowsets whose parent this is: so where parents make no circle, children make none.
   ComPtr<CQERowsets> children_;
   std::vector<ComPtr<IQERowsetHierarchy>> childHierarchies_;  // of the same
   QEChildLookupOrderEnum childLookupOrder_ = QEChildLookup_AllCombinations;

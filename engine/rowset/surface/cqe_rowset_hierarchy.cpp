@@ -62,9 +62,17 @@ HRESULT CQERowset::put_ParentRowset(IQERowset* parent) {
     if (ancestor.get() == this) return report(E_INVALIDARG);  // moves would have no end
   return method([&] {
     requireIdle();
+    const ComPtr<CQERowset> kept(this);  // the former parent may be the only one that holds it
+    if (const auto former = parentRowset(); former && former != own) former->removeChildRowset(*this);
+    if (own && !own->self_) own->self_ = std::make_shared<CQERowset*>(own.get());
     parent_ = own ? own->self_ : nullptr;
     knowsParentRow_ = knowsKeyColumns_ = false;
   });
+}
+
+void CQERowset::removeChildRowset(CQERowset& child) {
+  requireIdle();
+  if (std::erase(childHierarchies_, ComPtr<IQERowsetHierarchy>(&child)) > 0) children_->removeObject(&child);
 }
 
 HRESULT CQERowset::get_ChildRowsets(IQERowsets** rowsets) {

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <set>
 #include <thread>
 
 #include "driver_test.h"
@@ -84,6 +85,37 @@ TEST_P(RecordPoolKindTest, GivesEveryRowOnceAndInOrder) {
     NumbersReader reader(dbDll, openRowset(dbDll));
     EXPECT_EQ(reader.expect(0, rows - 1), DbErr_NoMoreRecords);
     EXPECT_EQ(reader.read(), DbErr_NoMoreRecords);
+  }
+}
+
+// The records that the host has been given count until it asks for the next ones.
+TEST_P(RecordPoolKindTest, HoldsNoMoreRecordsThanItsSize) {
+  constexpr int rows = 200;
+  driver_->isThreadSafe = GetParam().isThreadSafe;
+  driver_->tables = {numbers(rows)};
+  const auto dbDll = use(driver_, GetParam().size);
+  NumbersReader reader(dbDll, openRowset(dbDll));
+  for (std::ptrdiff_t done = 0; done < rows; ++done) {
+    ASSERT_EQ(reader.read(), DbErr_NoError);
+    if (done % 50 == 0) std::this_thread::sleep_for(20ms);  // time to read too many
+    ASSERT_LE(driver_->countCalls("DbReadRecord"), done + GetParam().size);
+  }
+}
+
+TEST_P(RecordPoolKindTest, HasAllCallsMadeOnOneThreadThatIsNotTheHosts) {
+  driver_->isThreadSafe = GetParam().isThreadSafe;
+  driver_->tables = {numbers(100)};
+  for (const bool threadSafeMode : {true, false}) {
+    DbDllSettings settings = this->settings(driver_, GetParam().size);
+    settings.threadSafeMode = threadSafeMode;
+    const auto dbDll = std::make_shared<DbDll>(settings);
+    const DbHandle connection = logon(*dbDll);
+    driver_->forgetCalls();
+    EXPECT_EQ(NumbersReader(dbDll, execute(*dbDll, connection, u"Numbers")).expect(0, 99), DbErr_NoMoreRecords);
+    std::set<std::thread::id> threads;
+    for (const Script::Call& call : driver_->calls()) threads.insert(call.thread);
+    EXPECT_EQ(threads.size(), 1u) << threadSafeMode;
+    EXPECT_FALSE(threads.contains(std::this_thread::get_id())) << threadSafeMode;
   }
 }
 
@@ -188,45 +220,20 @@ TEST_F(RecordPoolTest, SleepsWhileItWaits) {
   EXPECT_LT(usedTime() - before, (std::chrono::steady_clock::now() - start) / 2);
 }
 
-void work(std::chrono::microseconds time) {
-  for (const auto end = std::chrono::steady_clock::now() + time; std::chrono::steady_clock::now() < end;) {
+TEST_F(RecordPoolTest, ReadsAheadWhileTheHostDoesOtherWork) {
+  driver_->tables = {numbers(100)};
+  const auto dbDll = use(driver_, 10);
+  NumbersReader reader(dbDll, openRowset(dbDll));
+  // Once the host is past half of the records that filled the pool, it is filled again.
+  for (const int reads : {10, 15}) {
+    const auto end = std::chrono::steady_clock::now() + 10s;
+    while (driver_->countCalls("DbReadRecord") < reads && std::chrono::steady_clock::now() < end)
+      std::this_thread::sleep_for(1ms);
+    EXPECT_GE(driver_->countCalls("DbReadRecord"), reads);
+    for (int i = 0; i < 8; ++i) ASSERT_EQ(reader.read(), DbErr_NoError);
   }
 }
 
-TEST_F(RecordPoolTest, ReadsAheadOnlyWhileTheHostHasOtherWork) {
-  driver_->isThreadSafe = true;
-  driver_->recordsCalls = false;
-  driver_->tables = {numbers(100'000)};
-  std::atomic<int> readsHere = 0, readsAhead = 0;
-  driver_->onRead = [&, host = std::this_thread::get_id()](auto, auto) {
-    work(20us);
-    ++(std::this_thread::get_id() == host ? readsHere : readsAhead);
-  };
-  const auto dbDll = use(driver_, 30);
-  const DbHandle rowset = openRowset(dbDll);
-  // With many values, which cost more to hand over than a quick host's own work on a record, however slow the machine.
-  const std::vector<DbDll::BoundColumn> columns(40, {.binding = 1, .type = QEInt32sValue});
-  std::unique_ptr<DbRecordPool> pool;
-  ASSERT_EQ(dbDll->createRecordPool(rowset, columns, pool), DbErr_NoError);
-  int number = 0;
-  const auto readUntilMoreThan = [&](const std::atomic<int>& reads, int count, std::chrono::microseconds workTime) {
-    const int end = number + 20'000;
-    for (count += reads; reads < count && number < end;) {
-      const auto batch = pool->next();
-      for (std::size_t i = 0; i < batch.values.size(); i += columns.size(), work(workTime))
-        ASSERT_EQ(batch.values[i].lVal, number++);
-    }
-    EXPECT_GE(reads, count);
-  };
-  readUntilMoreThan(readsHere, 1500, 0us);
-  EXPECT_LT(readsAhead, readsHere);
-  for (int i = 0; i < 3; ++i) {
-    readUntilMoreThan(readsAhead, 500, 50us);
-    readUntilMoreThan(readsHere, 500, 0us);
-  }
-}
-
-// On the driver's thread, or on the host's where that reads by itself.
 TEST_F(RecordPoolTest, ReadsWhileTheDriverCallsBack) {
   for (const bool isThreadSafe : {false, true}) {
     SCOPED_TRACE(isThreadSafe);
@@ -254,13 +261,16 @@ TEST_F(RecordPoolTest, ReadsWhileTheDriverCallsBack) {
 TEST_F(RecordPoolTest, RefusesToReadWithinItsOwnRead) {
   driver_->isThreadSafe = true;
   driver_->tables = {numbers(100)};
-  const auto dbDll = use(driver_, 5);
-  NumbersReader reader(dbDll, openRowset(dbDll));
+  std::optional<NumbersReader> reader;
   DbErr within = DbErr_NoError;
-  driver_->onRead = [&](std::uint32_t direction, auto) {
-    if (direction == DbRead_First) within = reader.read();
+  int reads = 0;
+  driver_->onRead = [&](auto, auto) {
+    if (++reads == 2) within = reader->read();  // with room for one record, the host is waiting for this one
   };
-  EXPECT_EQ(reader.expect(0, 99), DbErr_NoMoreRecords);
+  const auto dbDll = use(driver_, 1);
+  reader.emplace(dbDll, openRowset(dbDll));
+  EXPECT_EQ(reader->expect(0, 99), DbErr_NoMoreRecords);
+  reader.reset();
   EXPECT_EQ(within, DbErr_Busy);
 }
 

@@ -240,6 +240,16 @@ TEST_F(DriverRowsTest, AFailureAtAnyStepLeavesItReadyForTheNextMove) {
   }
 }
 
+TEST_F(DriverRowsTest, FailsWhenTheDriverSucceedsWithoutARowset) {
+  driver->failures.insert({"DbExecuteQueryEx", DriverError(DbErr_NoError, u"")});
+  for (const auto& rowset : {command(), query(), command(u"SELECT Orders", true)}) {
+    EXPECT_TRUE(FAILED(rowset->MoveFirst()));
+    EXPECT_NE(errorText().find(u"no rowset"), std::u16string::npos);
+    EXPECT_EQ(stateOf(rowset.get()), QERowsetClosed);
+    EXPECT_EQ(executions(), ++unfinishedExecutions);
+  }
+}
+
 TEST_F(DriverRowsTest, GoesOnBehindARowThatCantBeRead) {
   driver->tables[0].failures.insert({1, DriverError(1000, u"A bad row.")});
   const auto rowset = command();
@@ -578,6 +588,34 @@ TEST_F(ClientBuffers, OfOtherRowsetsStayAsTheyAre) {
   rowset->MoveFirst();
   EXPECT_EQ(ids[0], -1);
   EXPECT_EQ(ids[1], 1);
+}
+
+TEST_F(ClientBuffers, ComeWithTheQueryForTheOneDriverThatWantsThem) {
+  const ScriptedDriver queryDriver(ScriptedDriver::Exports::AllBut, {}, "tvdb_Query.dll");
+  queryDriver->tables = driver->tables;
+  using Binding = std::tuple<std::u16string, void*, std::size_t>;
+  std::vector<Binding> seen;
+  driver->onQuery = queryDriver->onQuery = [&](const DriverQuery& query) {
+    for (const DbBindInfo& binding : query.bindings)
+      seen.emplace_back(textOf(binding.fieldName), binding.clientBuffer, binding.clientBufferSize);
+  };
+  Buffers buffers;
+  const auto run = [&] {
+    const auto rowset = command();
+    bind(*rowset, buffers);
+    EXPECT_EQ(rowset->MoveFirst(), S_OK);
+    EXPECT_EQ(std::exchange(buffers.id, 0), 1);
+  };
+  run();
+  EXPECT_TRUE(seen.empty());
+
+  put(u"DLL Search Path", Variant(queryDriver.searchPath()));
+  connection = newConnection();
+  ASSERT_EQ(connection->put_DatabaseDLL(Bstr(queryDriver.name()).get()), S_OK);
+  open();
+  run();
+  EXPECT_EQ(seen, (std::vector<Binding>{{u"Orders.Id", &buffers.id, sizeof buffers.id},
+                                        {u"Orders.Name", buffers.name.data(), sizeof buffers.name}}));
 }
 
 TEST_F(ClientBuffers, MustBeBuffers) {

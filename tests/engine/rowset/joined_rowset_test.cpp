@@ -3,6 +3,7 @@
 #include "criteria/cqe_link_node.h"
 #include "engine/rowset/rowset_fixture.h"
 #include "rowset/joining/joined_rows.h"
+#include "rowset/keeping/arranged_rows.h"
 
 namespace tv {
 namespace {
@@ -151,6 +152,30 @@ TEST_F(JoinedRowset, TellsOfItsEndsAndGoesForwardOnly) {
   rowset = joined(parent);
   EXPECT_EQ(rowset->MoveFirst(), static_cast<HRESULT>(0x80049010));
   EXPECT_EQ(errorText(), u"Unable to move because the rowset is empty.");
+}
+
+TEST_F(JoinedRowset, GoesOnAfterACancelWhetherSortedOrNot) {
+  for (const bool isSorted : {false, true}) {
+    auto parentData = rowsNamed({{2, u"q"}, {1, u"p"}});
+    auto childData = rowsNamed({{1, u"c"}, {2, u"d"}});
+    const auto parent = rowsetOf(parentData);
+    attach(parent, rowsetOf(childData));
+    auto rowset = engineObject<CQERowset>(joined(parent).get());
+    if (isSorted) {
+      RowArrangement arrangement;
+      arrangement.order.push_back({field(rowset.get()), true});
+      rowset = make<CQERowset>(session->sessionLink(), RowsetDescription{},
+                               std::make_unique<ArrangedRows>(rowset, arrangement, false));
+    }
+    Rows rows;
+    for (HRESULT moved = rowset->MoveFirst(); moved == S_OK; moved = rowset->MoveNext()) {
+      const std::string row = names(rowset.get());
+      EXPECT_EQ(rowset->Cancel(), S_OK);
+      rows.push_back(names(rowset.get()));
+      EXPECT_EQ(rows.back(), row);
+    }
+    EXPECT_EQ(rows, isSorted ? (Rows{"p c", "q d"}) : (Rows{"q d", "p c"}));
+  }
 }
 
 TEST_F(JoinedRowset, FailureOfAChildIsNoEndOfItsRows) {

@@ -4,6 +4,7 @@
 #include <tvplatform/text.h>
 
 #include <algorithm>
+#include <limits>
 #include <random>
 
 #include "core/variants.h"
@@ -57,12 +58,45 @@ TEST(RowSorter, KeepsTheFirstRows) {
   }
 }
 
+// Ten to the given power and a little more, of which so many digits stand behind the point.
+Variant decimal(int power, int more, std::uint8_t scale = 0, bool isNegative = false) {
+  __uint128_t digits = 1;
+  while (power-- > 0) digits *= 10;
+  digits += more;
+  DECIMAL number{};
+  number.Lo64 = static_cast<std::uint64_t>(digits);
+  number.Hi32 = static_cast<std::uint32_t>(digits >> 64);
+  number.scale = scale;
+  number.sign = isNegative ? 0x80 : 0;
+  return Variant(number);
+}
+
+TEST(SortKeys, AreTheSameForANumberInAnyForm) {
+  const std::pair<Variant, Variant> pairs[] = {{decimal(1, 1, 1), decimal(2, 10, 2)},
+                                               {decimal(1, 1, 1), Variant(1.1)},
+                                               {decimal(28, 0, 26, true), Variant(-100)},
+                                               {decimal(0, -1, 3, true), Variant(-0.0)}};
+  for (const auto& [one, other] : pairs) {
+    std::u16string first, second;
+    appendSortKey(one, true, false, first);
+    appendSortKey(other, true, false, second);
+    EXPECT_EQ(first, second) << VariantGetDouble(one);
+  }
+}
+
 TEST(SortKeys, OrderValuesAsTheEngineComparesThem) {
   DECIMAL large{}, larger{};
   large.Lo64 = (std::uint64_t{1} << 62) + 1;
   larger.Lo64 = large.Lo64 + 1;
+  using Limits = std::numeric_limits<double>;
   // Each list is in order.
   const std::vector<std::vector<Variant>> lists = {
+      {Variant(), Variant(-Limits::infinity()), Variant(Limits::lowest()), Variant(-7.0), Variant(0.0),
+       Variant(Limits::denorm_min()), Variant(0.1), Variant(0.3), Variant(0.1 + 0.2), Variant(5.0),
+       Variant(Limits::max()), Variant(Limits::infinity()), Variant(Limits::quiet_NaN())},
+      {decimal(24, 7, 0, true), decimal(24, 1, 0, true), decimal(0, 0, 28), Variant(1), decimal(28, 1, 28),
+       decimal(27, 1, 27), Variant(1e24), decimal(24, 1), decimal(25, 15, 1), decimal(24, 2), decimal(24, 7),
+       decimal(28, 1), Variant(1e29)},
       {Variant(), Variant(-1e300), Variant(-2.5), Variant(-2), Variant(-1e-300), Variant(0), Variant(1e-300),
        Variant(1), Variant(1.5), Variant(2), Variant(1000), Variant(large), Variant(larger), Variant(1e300)},
       {Variant(), Variant::fromDate(-1.25), Variant::fromDate(-1.5), Variant::fromDate(0.25), Variant::fromDate(46000)},

@@ -1,6 +1,9 @@
+#include <random>
+
 #include "criteria/cqe_link_node.h"
 #include "criteria/cqe_range_info_node.h"
 #include "engine/rowset/rowset_fixture.h"
+#include "rowset/keeping/rowset_rows.h"
 #include "session/tables/cqe_parameter_values.h"
 
 namespace tv {
@@ -188,6 +191,91 @@ TEST_F(RowsetHierarchy, NullRecordStandsForAWholeSubtree) {
   }
   EXPECT_EQ(root->Invalidate(), S_OK);
   EXPECT_EQ(number(child.get()), 1);
+}
+
+struct RowsetCircles : RowsetHierarchy {
+  static std::int32_t childCount(const ComPtr<CQERowset>& rowset) {
+    return ask(ask(rowset.get(), &IQERowset::get_ChildRowsets).get(), &IQERowsets::get_Count);
+  }
+  void expectAllToMove() {
+    for (const auto& rowset : {a, b, c}) {
+      EXPECT_EQ(all(rowset.get()), (Values{1, 2}));
+      EXPECT_EQ(rowset->UseNullRecord(), S_OK);
+      EXPECT_EQ(rowset->Invalidate(), S_OK);
+    }
+  }
+
+  MemoryRows::Data data = numbers({1, 2});
+  ComPtr<CQERowset> a = rowsetOf(data), b = rowsetOf(data), c = rowsetOf(data);
+};
+
+TEST_F(RowsetCircles, ChildLeavesItsParentForAnother) {
+  ASSERT_EQ(a->AttachChildRowset(c.get(), nullptr), S_OK);
+  ASSERT_EQ(b->AttachChildRowset(c.get(), nullptr), S_OK);
+  ASSERT_EQ(c->AttachChildRowset(a.get(), nullptr), S_OK);
+  expectAllToMove();
+  EXPECT_EQ(childCount(a), 0);
+}
+
+TEST_F(RowsetCircles, ChildLeavesItsParentForNone) {
+  ASSERT_EQ(a->AttachChildRowset(b.get(), nullptr), S_OK);
+  ASSERT_EQ(b->put_ParentRowset(nullptr), S_OK);
+  ASSERT_EQ(b->AttachChildRowset(a.get(), nullptr), S_OK);
+  expectAllToMove();
+  EXPECT_EQ(childCount(a), 0);
+}
+
+TEST_F(RowsetCircles, ComeOfNoSeriesOfChanges) {
+  constexpr int changes = 3 * 7;  // for each rowset: one of three that takes it, one that it names as parent, or none
+  std::mt19937 random(1);
+  for (int round = 0; round < 2000; ++round) {
+    const ComPtr<CQERowset> rowsets[] = {a, b, c};
+    const auto change = random() % changes;
+    CQERowset* const child = rowsets[change % 3].get();
+    CQERowset* const parent = change / 3 < 6 ? rowsets[change / 3 % 3].get() : nullptr;
+    const HRESULT result = change / 3 < 3 ? parent->AttachChildRowset(child, nullptr) : child->put_ParentRowset(parent);
+    ASSERT_TRUE(result == S_OK || result == E_INVALIDARG);
+    expectAllToMove();
+    for (const auto& rowset : rowsets)
+      for (const auto& listed : itemsOf<IQERowset>(ask(rowset.get(), &IQERowset::get_ChildRowsets).get()))
+        ASSERT_EQ(ask(listed.get(), &IQERowset::get_ParentRowset), rowset);
+  }
+}
+
+TEST_F(RowsetCircles, AreRefusedWithARowsetThatASinkKeptFromGoing) {
+  struct ClosingRows final : RowSource {
+    QERowsetStateEnum state() override { return QERowsetClosed; }
+    void close() override {
+      if (onClose) std::exchange(onClose, nullptr)();
+    }
+    ColumnFields columnFields() override { return {}; }
+    Landing move(RowMove) override { return Landing::NoRow; }
+    void read(std::size_t, Variant&) override {}
+    std::function<void()> onClose;
+  };
+  auto rows = std::make_unique<ClosingRows>();
+  CQERowset* going = nullptr;
+  rows->onClose = [&] { a = ComPtr<CQERowset>(going); };
+  going = make<CQERowset>(session->sessionLink(), RowsetDescription{}, std::move(rows)).detach();
+  going->Release();
+  ASSERT_EQ(a->AttachChildRowset(b.get(), nullptr), S_OK);
+  EXPECT_EQ(b->AttachChildRowset(a.get(), nullptr), E_INVALIDARG);
+}
+
+TEST_F(RowsetCircles, ChildStaysWhileItsParentMoves) {
+  ASSERT_EQ(a->AttachChildRowset(b.get(), nullptr), S_OK);
+  data.whileMoving = [&](RowSourceListener*) { EXPECT_EQ(b->put_ParentRowset(nullptr), QE_E_BUSY); };
+  EXPECT_EQ(a->MoveFirst(), S_OK);
+  EXPECT_EQ(childCount(a), 1);
+}
+
+// Each needs a row of the other one first.
+TEST_F(RowsetCircles, ParentThatReadsItsOwnChildFails) {
+  const auto reader = make<CQERowset>(session->sessionLink(), RowsetDescription{},
+                                      std::make_unique<RowsetRows>(a, std::vector{field(b.get())}));
+  ASSERT_EQ(reader->AttachChildRowset(a.get(), link(field(b.get()), QEEqualLink, field(a.get())).get()), S_OK);
+  EXPECT_EQ(reader->MoveFirst(), QE_E_BUSY);
+  EXPECT_EQ(a->MoveFirst(), QE_E_BUSY);
 }
 
 TEST_F(RowsetHierarchy, ChildOutlivesItsParent) {

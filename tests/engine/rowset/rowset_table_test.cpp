@@ -72,6 +72,35 @@ TEST_F(RowsetTable, FollowsTheColumnsOfItsRowset) {
   EXPECT_EQ(names(ask(table.get(), &IQETable::get_Fields)), Names{u"N"});
 }
 
+TEST_F(RowsetTable, LeavesTheColumnsTheirFieldsWhenItGetsOthers) {
+  auto otherData = numbers({});
+  otherData.fields[0].name = u"Other";
+  const auto otherFields = ask(tableOf(rowsetOf(otherData).get()).get(), &IQETable::get_Fields);
+  const auto rowset = rowsetOf(data);
+  const auto table = tableOf(rowset.get());
+  QEChangeTypeEnum changes[4];
+  ASSERT_EQ(table->UpdateFields(otherFields.get(), &changes[0]), S_OK);
+  EXPECT_EQ(names(ask(table.get(), &IQETable::get_Fields)), Names{u"Other"});
+  EXPECT_EQ(columnNames(rowset.get()), Texts{u"N"});
+
+  ASSERT_EQ(table->Resync(nullptr, &changes[0], &changes[1], &changes[2], &changes[3]), S_OK);
+  EXPECT_EQ(names(ask(table.get(), &IQETable::get_Fields)), Names{u"N"});
+  EXPECT_EQ(ask(field(rowset.get()).get(), &IQEField::get_FullName), u"Rows.N");
+  EXPECT_EQ(number(rowset.get()), 1);
+}
+
+// As that of a command which is still running.
+TEST_F(RowsetTable, MadeBeforeTheColumnsAreKnownDoesNotDecideOnThem) {
+  const auto fields = std::exchange(data.fields, {});
+  const auto rowset = rowsetOf(data);
+  const auto table = tableOf(rowset.get());
+  ComPtr<IQEField> added;
+  table->MakeField(Bstr(u"Extra").get(), nullptr, QEStringValue, QEFieldKind_Database, 5, 0, added.put());
+  data.fields = fields;
+  EXPECT_EQ(columnNames(rowset.get()), Texts{u"N"});
+  EXPECT_EQ(names(ask(table.get(), &IQETable::get_Fields)), (Names{u"Extra", u"N"}));
+}
+
 TEST_F(RowsetTable, CommandIsOpenedWhenItsRowsAreAskedFor) {
   driver->tables = {{u"Lines", {{u"No"}, {u"Text"}}}};
   driver->info[DbInfo_CanExecuteCommand] = 1;
