@@ -76,7 +76,7 @@ class CQESession : public SessionContext, public EngineObject<IQESession, Persis
   HRESULT CreateSessionSaver(IQESessionSaver** saver) override;
   HRESULT CreateSessionLoader(IQESessionLoader** loader) override;
 
-  // Defined in rowset/.
+  // Defined in rowset/surface/.
   HRESULT CreateClientBindingInfo(std::int64_t location, std::int32_t size, BSTR fieldName,
                                   IQEClientBindingInfo** info) override;
   HRESULT LoadRowset(VARIANT data, QESaveFormatEnum format, IQERowset** rowset) override;

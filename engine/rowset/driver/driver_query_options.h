@@ -20,8 +20,8 @@ class DriverQueryOptions {
   std::uint32_t maximumRecords = 0;  // 0: as many as the host wants
   bool readsAllRecords = false;      // since the engine counts them
 
-  // As they are now, valid until the next call. Only the SQL modifications stay what they were when they were
-  // first needed; they are for queries of rowsets without a parent.
+  // The options as they are now, valid until the next call. Only the SQL modifications are read once, when they are
+  // first needed; rowsets with a parent get none.
   const DbQueryOptionsBlock& read(bool withModifications);
 
  private:

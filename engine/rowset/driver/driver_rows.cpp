@@ -22,7 +22,7 @@ bool mayWrite(const PreparedQuery& query) {
          (query.type == QueryType_CommandText && !IsReadOnlyCommand(query.commandText));
 }
 
-// About, as the latest ones tell.
+// An estimate of the memory that the values take, from the last 1024 of them.
 std::size_t bytesOf(std::span<const Variant> values) {
   const auto latest = values.last(std::min<std::size_t>(values.size(), 1024));
   std::size_t bytes = latest.size_bytes();
@@ -153,7 +153,7 @@ bool DriverRows::restrictTo(const ParentLink& link) {
   return link.criteria && query_.type == QueryType_Tables && abilities_.canTest(link.criteria.get());
 }
 
-// The parent's row comes first.
+// Puts the criteria into the query's definition: those for the parent's row, then the query's own.
 void DriverRows::selectRows() {
   hasOtherRows_ = false;
   query_.options->usesParentLinkCriteria = parentLink_.criteria != nullptr;
@@ -205,7 +205,7 @@ void DriverRows::prepareReading() {
 
 // ---- Closing ----
 
-// Everything but the driver's rowset itself.
+// Frees everything but the driver's rowset itself.
 void DriverRows::release() {
   pool_.reset();
   freeBookmarks();
@@ -261,7 +261,7 @@ bool DriverRows::isToReadAhead() const {
   return dbDll_->useRecordPooling() && !isAttached_ && !runsOnce_ && clientBuffers_.empty();
 }
 
-// Not with bytes, of which many take much memory, and not past the host's buffers.
+// Not with blobs, of which a block would take much memory, and not with client buffers, which hold a single row.
 bool DriverRows::canReadBlocks() const {
   return !columns_.empty() && goesForwardOnly_ && !pool_ && clientBuffers_.empty() &&
          std::ranges::find(columns_, QEBlobValue, &Column::type) == columns_.end() &&
@@ -312,7 +312,7 @@ void DriverRows::restart(bool toFirst) {
     block_ = {};
     selectRows();
     const DbRangeInfoNode* filter = query_.usesDefinition() ? query_.definition->recordSelection : nullptr;
-    // A table's rows are still those of the parent's former row where the driver can't choose others among all.
+    // Where the driver can't change a table's filter, going back would give the rows of the parent's former row.
     const DbErr filtered = dbDll_->DbUpdateFilter(rowset_.get(), filter);
     const bool isUnfiltered = filtered == DbErr_NotImplemented && query_.type == QueryType_UnlinkableTable;
     place_ = toFirst ? beforeFirst : behindLast;
@@ -451,7 +451,7 @@ std::size_t DriverRows::readAhead(std::span<const std::size_t> columns, std::siz
   constexpr std::size_t mostBytes = 32 << 20;
   const std::size_t rowsAtOnce = std::ranges::any_of(columns_, &Column::mayBeLong) ? 64 : 8192;
   while (rowsAtHand() < maximum && block_.status == DbErr_NoError) {
-    // Beyond so many they are only read while they don't take much room.
+    // After the first `rowsAtOnce` rows, read on only while the buffer stays below `mostBytes`.
     if (rowsAtHand() >= rowsAtOnce && bytesOf(block_.ahead) > mostBytes) break;
     block_.status = dbDll_->readRecords(rowset_.get(), DbRead_Next, false, boundColumns_,
                                         std::min(maximum - rowsAtHand(), rowsAtOnce), block_.ahead, &readError_);

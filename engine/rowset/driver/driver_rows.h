@@ -65,18 +65,18 @@ class DriverRows final : public RowSource {
     std::size_t place = 0;  // in the order of reading
     DbHandle binding = 0;
     bool wasRequested = false;
-    std::optional<Variant> value = {};  // read ahead of being asked for
+    std::optional<Variant> value = {};  // of the current row, if it was read before anybody asked
 
-    std::span<std::byte> clientBuffer = {};  // where the driver writes the values to
-    bool isNull = true;                      // of the buffer, like its type
-    std::uint32_t returnedType = QEUnknownValue;
+    std::span<std::byte> clientBuffer = {};       // where the driver writes the values to
+    bool isNull = true;                           // the value in the client buffer
+    std::uint32_t returnedType = QEUnknownValue;  // of that value
 
     bool mayBeLong() const { return type == QEMemoValue || type == QEBlobValue; }
     DbDll::BoundColumn bound() const {
       return {binding, static_cast<std::uint32_t>(type), static_cast<std::uint32_t>(size)};
     }
   };
-  // What the driver gets to run the query, and gets again as long as that goes on.
+  // The arguments of DbExecuteQuery, which the driver gets again while the query is still executing.
   struct Execution {
     Execution();  // defined outside, where the members' values are known
     Execution(const Execution&) = delete;
@@ -86,7 +86,7 @@ class DriverRows final : public RowSource {
     const DbQueryOptionsBlock* options = nullptr;
     std::vector<Owned<DbBindInfo>> clientBuffers;
     std::vector<DbBindInfo> clientBufferRecords;
-    std::vector<DbValue*> output;  // of each parameter value, unless null
+    std::vector<DbValue*> output;  // for each parameter value, what the driver gave back, or null
   };
   // The arguments of a read that writes to client buffers, one of each for a column.
   struct BufferedRead {
@@ -100,13 +100,13 @@ class DriverRows final : public RowSource {
   // Records that were read at once.
   struct Block {
     std::vector<Variant> values = {};
-    std::size_t next = 0;             // value, that of the next record
-    std::vector<Variant> ahead = {};  // of the records behind them
+    std::size_t next = 0;             // where the next record begins in `values`
+    std::vector<Variant> ahead = {};  // the values of further records, which readAhead has read
     std::size_t size = 4;             // of the next block, in records: the first ones don't wait for many others
-    DbErr status = DbErr_NoError;     // of the read behind them all
+    DbErr status = DbErr_NoError;     // of the read behind the last record at hand
   };
-  // The rows from either end of the rowset to the current one: 1 is the first or the last row, 0 stands before or
-  // behind them all; both are 0 when there are none. Nothing when it isn't known.
+  // The current row, counted from either end where that is known: 1 is the first or the last row, 0 is before the
+  // first or behind the last. Both are 0 when there are no rows.
   struct Place {
     std::optional<std::int64_t> fromFirst = {};
     std::optional<std::int64_t> fromLast = {};
@@ -161,9 +161,9 @@ class DriverRows final : public RowSource {
   const std::shared_ptr<DbDll> dbDll_;
   PreparedQuery query_;
   const SourceAbilities abilities_;
-  const bool fetchesSequentially_;  // every value, in the order of the columns
-  const bool runsOnce_ = false;     // for it may change something: its rows are kept instead
-  bool hasRun_ = false;             // and did so since the host opened the rowset
+  const bool fetchesSequentially_;  // the driver wants every value read, in the order of the columns
+  const bool runsOnce_ = false;     // the query may change data, so it isn't run again unasked
+  bool hasRun_ = false;             // since the host opened the rowset
   bool forSchemaOnly_ = false;
   bool isAttached_ = false;
   RowSourceListener* listener_ = nullptr;
@@ -173,24 +173,24 @@ class DriverRows final : public RowSource {
   RowsetHandle rowset_;
   bool canRewind_;
   ParentLink parentLink_;
-  bool hasOtherRows_ = false;  // those of the parent's former row
+  bool hasOtherRows_ = false;  // the driver's rowset still has the rows of the parent's former row
 
   std::vector<Column> columns_;  // as hosts see them
   std::vector<FieldDescription> ownFields_;
   std::vector<ComPtr<CQEClientBindingInfo>> clientBuffers_;
   bool isBound_ = false;                          // all columns
-  bool hasNewBuffers_ = false;                    // to which the next read is the first to write
+  bool hasNewBuffers_ = false;                    // client buffers that the driver hasn't written to yet
   std::vector<DbDll::BoundColumn> boundColumns_;  // in the order of reading
   std::unique_ptr<DbRecordPool> pool_;
   bool goesForwardOnly_ = false;
   bool readsBlocks_ = false;
   Block block_;
-  std::span<Variant> record_;  // the current one's values, if it was read ahead
+  std::span<Variant> record_;  // the current record's values, if it is of a block
 
   std::vector<DbDll::BoundColumn> usualColumns_;  // those that the host reads of each row
   std::vector<Variant*> usualValues_;
   BufferedRead bufferedRead_;
-  Owned<DbErrorInfo> readError_;  // one for all reads, of which there are many
+  Owned<DbErrorInfo> readError_;  // shared by all reads, so that none allocates its own
 
   Place place_;
   std::vector<DbHandle> bookmarks_;

@@ -30,12 +30,12 @@ void setClientBuffer(DbBindInfo& info, const ClientBuffer& buffer) {
   info.clientBufferType = buffer.type;
 }
 
-// A driver's own name for a nameless field, which it doesn't know itself.
+// Whether this is a name that the engine gave to a nameless field, and that the driver therefore doesn't know.
 bool isNameOfEngine(std::u16string_view name) { return name.size() == 8 && name.starts_with(u"Expr1"); }
 
 }  // namespace
 
-// A command's columns are those that the driver tells of, and so are a procedure's that nobody knew before.
+// Asks the driver for the columns of a command, or of a procedure whose fields weren't known before it ran.
 void DriverRows::describeColumns() {
   if (!columns_.empty() || (query_.usesDefinition() && query_.type != QueryType_StoredProcedure)) return;
   std::vector<Owned<DbFieldInfo>> fields;
@@ -90,7 +90,7 @@ void DriverRows::bindColumn(Column& column, std::uint32_t ordinal) {
   const auto matches = [&](const ComPtr<CQEClientBindingInfo>& buffer) {
     const std::u16string& name = buffer->buffer().fieldName;
     if (!column.fullName.empty()) return name == column.fullName;
-    // A command's table is called like the rowset. Without a name it answers to any.
+    // A command's table is called like the rowset. Where the rowset has no name, any table's name matches.
     return name == column.name ||
            (rowsetName.empty() ? name.ends_with(u'.' + column.name) : name == rowsetName + u'.' + column.name);
   };
@@ -133,8 +133,8 @@ DbErr DriverRows::readWantedValues() {
   return DbErr_NoError;
 }
 
-// In one call, which is quicker than one for each. Long values wait until they are asked for, and so does what fails
-// here: the host gets the error then.
+// Reads the columns that the host has asked for in earlier rows, in one call. Long values are left until they are asked
+// for, and so are those that fail here: the host gets the error then.
 void DriverRows::readUsualValues() {
   if (!dbDll_->hasEntryPoint(&DriverExports::DbReadVariantColumnValue)) return;
   usualColumns_.clear();
@@ -189,7 +189,7 @@ void DriverRows::useClientBuffers(std::vector<ComPtr<CQEClientBindingInfo>> buff
 
 bool DriverRows::usesClientBuffer(std::size_t column) const { return !columns_[column].clientBuffer.empty(); }
 
-// For a driver that is to know them before it runs a query.
+// For a driver that wants to know the client buffers before it runs a query.
 void DriverRows::describeClientBuffers() {
   for (const auto& buffer : clientBuffers_) {
     Owned<DbBindInfo>& record = execution_->clientBuffers.emplace_back();
@@ -228,15 +228,16 @@ DbErr DriverRows::readIntoClientBuffers(DbReadDirection direction, DbHandle book
   return status;
 }
 
-// Buffers have floating numbers only nearly as they were, and no fractions of seconds. But a value may link rows or
-// select them. After a move that failed they have nothing, though the driver may stand on a row.
+// Whether the column's value can be taken from its client buffer. Buffers round floating numbers and drop fractions of
+// seconds, which matters where the value links or selects rows. After a failed move they are empty, though the driver
+// may stand on a row.
 bool DriverRows::isExactInBuffer(const Column& column) const {
   const bool mayDiffer = column.type == QENumberValue || column.type == QETimeValue || column.type == QEDatetimeValue ||
                          column.returnedType == QEUnknownValue;
   return !mayDiffer || !dbDll_->hasEntryPoint(&DriverExports::DbReadVariantColumnValue);
 }
 
-// What the driver wrote there, read no further than the buffer goes.
+// Reads from a padded copy, so that a value that was cut off doesn't lead beyond the host's buffer.
 void DriverRows::readClientBuffer(const Column& column, Variant& value) const {
   if (column.isNull) return;
   std::vector<std::byte> copy(column.clientBuffer.size() + sizeof(DECIMAL));

@@ -24,13 +24,13 @@ struct PreparedQuery {
   std::vector<ComPtr<IQETable>> usedTables;  // keeps them while the host changes its query
   std::shared_ptr<DriverQueryOptions> options = std::make_shared<DriverQueryOptions>();
 
-  // The required fields as hosts see them, and the order in which they are bound and read: positions among those.
+  // The required fields as hosts see them, and their positions in the order in which they are bound and read.
   std::vector<ComPtr<IQEField>> fields;
   std::vector<std::size_t> readingOrder;
 
   ComPtr<IQERangeInfoNode> criteria;  // null: all rows
   ComPtr<IQEParameterValues> parameterValues;
-  bool evaluatesCriteria = true;  // the rows must be held to the criteria in the engine, too
+  bool evaluatesCriteria = true;  // the engine tests the criteria, too
   bool isCaseSensitive = false;
 
   bool usesDefinition() const {

@@ -85,7 +85,7 @@ std::u16string ArrangedRows::sortKeyOf(std::span<const Variant> row) const {
   return key;
 }
 
-// From the current row on, which is the first one.
+// Reads all rows of the other rowset, which stands on its first row, into the sorter.
 void ArrangedRows::sortAll() {
   auto sorted = std::make_unique<RowSorter>();
   if (arrangement_.maximumRows > 0) sorted->keepFirst(arrangement_.maximumRows);

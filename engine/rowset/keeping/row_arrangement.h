@@ -7,7 +7,7 @@
 
 namespace tv {
 
-// What is left to do with the rows of a flat result where its sources can't do it for them all.
+// What the engine does with the rows of a flat result, where no single source can do it.
 struct RowArrangement {
   struct Sort {
     ComPtr<IQEField> field;

@@ -14,7 +14,8 @@ constexpr std::size_t runBuffer = std::size_t{1} << 20;
 void RowSorter::add(std::u16string_view key, std::span<const Variant> row) {
   if (end_ && key >= *end_) return;
   columnCount_ = row.size();
-  if (!rows_) rows_ = std::make_unique<StoredRows>(2 * memoryLimit_);  // these never reach it
+  if (!rows_)
+    rows_ = std::make_unique<StoredRows>(2 * memoryLimit_);  // with room to spare, so that they stay in memory
   entries_.push_back({keys_.size(), key.size(), rows_->append(row)});
   keys_ += key;
   if (rows_->end() + keys_.size() * sizeof(char16_t) + entries_.size() * sizeof(Entry) > memoryLimit_) writeRun();
@@ -51,7 +52,7 @@ void RowSorter::Run::advance() {
   if (!isAtEnd()) read();
 }
 
-// Null when all have ended. Of rows with the same key, those of an earlier run came first.
+// The run whose next row has the least key, the earliest one among equals. Null when all runs have ended.
 RowSorter::Run* RowSorter::firstRun() {
   Run* first = nullptr;
   for (Run& run : runs_)

@@ -16,7 +16,7 @@ class RowSorter {
  public:
   explicit RowSorter(std::size_t memoryLimit = std::size_t{64} << 20) : memoryLimit_(memoryLimit) {}
 
-  // Before rows are added: no more than so many of them are wanted, the first ones.
+  // Only the first `count` rows in the order are wanted. To be called before rows are added.
   void keepFirst(std::size_t count) { wantedRows_ = count; }
   void add(std::u16string_view key, std::span<const Variant> row);
   // From the first call on nothing can be added. False behind the last row.
@@ -28,7 +28,7 @@ class RowSorter {
     std::size_t keySize;
     StoredRows::Place place;
   };
-  // Sorted rows in a file, each behind its key, and the one that comes next.
+  // Sorted rows in a file, each behind its key, and the row of them that comes next.
   struct Run {
     std::unique_ptr<StoredRows> rows;
     StoredRows::Place place = 0;

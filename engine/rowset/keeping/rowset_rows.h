@@ -8,8 +8,8 @@
 
 namespace tv {
 
-// A rowset's rows for somebody else: a query on its table, say. They are copied with the first move, so that each
-// reader has a place, children and conditions of his own.
+// The rows of a rowset as the source of another one, such as that of a query on its table. They are copied with the
+// first move, so that each reader has its own current row, children and conditions.
 class RowsetRows final : public RowSource {
  public:
   // The fields are those of the rowset's table.
@@ -37,7 +37,7 @@ class RowsetRows final : public RowSource {
   bool isWaiting_ = false;  // for the rowset to open
   std::optional<StoredRows> rows_;
   std::vector<StoredRows::Place> places_;  // of the rows
-  std::size_t row_ = 0;                    // from 0; the count, and one less than 0, stand beside the rows
+  std::size_t row_ = 0;                    // from 0; -1 is before the first row, the count behind the last
   std::vector<Variant> values_;            // of the current row
 };
 

@@ -6,12 +6,12 @@
 
 namespace tv {
 
-// Keys that are compared unit by unit. Those of several values may follow each other.
+// Sort keys are compared as plain strings. The keys of several values may be appended to one another.
 
 // Puts values in the order in which CompareVariants has them, the empty one first. Numbers count to their last
 // digit, and NaN comes behind them all.
 void appendSortKey(const VARIANT& value, bool isAscending, bool isCaseSensitive, std::u16string& key);
-// Is the same for the same values only.
+// Appends a key that is equal for identical values only, to find doubles by.
 void appendIdentity(const VARIANT& value, std::u16string& key);
 
 }  // namespace tv

@@ -34,7 +34,7 @@ void putBytes(std::vector<std::byte>& row, SAFEARRAY* array) {
   const auto size = static_cast<Size>(bytes ? std::max(SafeArrayGetElementCount(array), 0) : 0);
   put(row, &size);
   if (size > 0) put(row, bytes.data(), size);
-  if (size % 2 != 0) row.push_back({});  // texts stand at even places
+  if (size % 2 != 0) row.push_back({});  // keeps later texts aligned
 }
 
 Variant takeBytes(Bytes& row) {

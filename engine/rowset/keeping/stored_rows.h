@@ -16,10 +16,10 @@ class StoredRows {
 
   explicit StoredRows(std::size_t memoryLimit);
 
-  // Of one row. Returns its place.
+  // Appends one row, and returns its place.
   Place append(std::span<const Variant> values);
   void read(Place place, std::span<Variant> values);
-  // The row behind it, which is only there if another one was appended.
+  // The place of the next row; end() behind the last one.
   Place next(Place place);
   Place end() const { return spool_.size(); }
 

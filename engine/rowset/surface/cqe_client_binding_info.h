@@ -9,9 +9,9 @@
 namespace tv {
 
 struct ClientBuffer {
-  std::u16string fieldName;  // with its table
+  std::u16string fieldName;  // with its table's alias
   std::int64_t location;
-  std::int32_t size;  // as the host says: anything
+  std::int32_t size;  // as the host gave it, unchecked
   QEValueTypeEnum type;
 };
 

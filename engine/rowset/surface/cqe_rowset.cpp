@@ -196,8 +196,8 @@ HRESULT CQERowset::step(QEMoveTypeEnum type) {
   Landing landing;
   for (RowMove next = !startsOver ? onward : forward ? RowMove::First : RowMove::Last;; next = onward) {
     landing = go(next);
-    if (landing != Landing::Row && landing != Landing::SameRow) break;  // the same one may have failed its test before
-    position_ = Position::Row;                                          // from where its values are read
+    if (landing != Landing::Row && landing != Landing::SameRow) break;  // SameRow may be a row that was rejected
+    position_ = Position::Row;                                          // so that the tests can read its values
     if (!isTested() || isMember()) break;
   }
   isPending_ = landing == Landing::Pending;

@@ -28,7 +28,7 @@ struct RowsetDescription {
   std::u16string name = {};
   ComPtr<IQEConnection> connection = {};  // of the rowset's own table; null for rows from elsewhere
   std::u16string commandText = {};
-  bool isCaseSensitive = false;  // where the rowset itself compares texts
+  bool isCaseSensitive = false;  // for the conditions that the rowset tests itself
   bool tellsOfMoves = true;
 };
 
@@ -91,16 +91,16 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   // As a host's move, except that a missing row is no error for which an error object is made: S_FALSE,
   // QE_E_ROWSET_EMPTY or QE_E_NULL_LOOKUP_VALUE. Other failures are thrown.
   HRESULT move(QEMoveTypeEnum type);
-  // For the rowset of a tree that only the engine moves: whether there is such a row.
+  // Moves a rowset of a joined tree, which no host reaches. False when there is no such row.
   bool advance(QEMoveTypeEnum type);
-  // Without events. A rowset that is made with its rows at hand starts this way.
+  // Fires no events. A rowset that is made with its rows at hand starts this way.
   void goToFirstRow();
   QERowsetStateEnum state();
   // It was never moved, or has been invalidated since.
   bool isFresh() const {
     return position_ == Position::None && !useNullRecord_ && !isEmpty_ && !isPending_ && !knowsParentRow_;
   }
-  // A row of nulls, too.
+  // Also true on the null record, unlike hasRow().
   bool isOnRow() const { return position_ == Position::Row; }
   // The source hasn't opened yet; the first row comes when it has.
   bool isPending() const { return isPending_; }
@@ -113,29 +113,29 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
     hasOwnTest_ = false;
     source_->forgetRows();
   }
-  // Of a tree whose rows are joined: those without a row of this rowset are left out.
+  // In a joined tree: joined rows in which this rowset shows nulls are left out.
   void requireRow() { requiresRow_ = true; }
   bool requiresRow() const { return requiresRow_; }
-  // Leaves out rows that the source was never told to leave out. Other conditions take the place of earlier ones.
+  // Has the rowset test conditions of which its source knows nothing. Each call replaces those of the one before.
   void select(const RowConditions& conditions, bool isCaseSensitive);
 
   // What columns need to read and keep their values.
-  std::uint64_t currentRow() const { return row_; }  // another number for each row
+  std::uint64_t currentRow() const { return row_; }  // changes whenever the columns' values get old
   bool hasRow() const { return position_ == Position::Row && !useNullRecord_; }
   bool usesClientBuffer(std::size_t column) const { return source_->usesClientBuffer(column); }
-  // To the first one, if the rowset was never moved; false when it was.
+  // Moves to the first row when a column is read before any move. False when it didn't move.
   bool goToRowFor(std::size_t column) {
     if (position_ != Position::None || usesClientBuffer(column)) return false;
     ThrowIfFailed(MoveFirst());
     return true;
   }
-  // Where the source keeps it; null when it is to be read.
+  // The column's value where the source keeps it; null when it has to be read.
   const Variant* keptValue(std::size_t column) {
     const Variant* const kept = hasRow() ? source_->keptValue(column) : nullptr;
     hasKeptValues_ = hasKeptValues_ || kept;
     return kept;
   }
-  // All of them, if the source keeps them side by side.
+  // The values of all columns, if the source keeps them side by side.
   const Variant* keptRow() const { return keptRow_; }
   // Where the value is kept, or `value` when it had to be read to there.
   const Variant* readValue(std::size_t column, Variant& value);
@@ -150,7 +150,7 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   void openComplete(QEEventStatusEnum status) override { tell(&_IQERowsetEvents::OpenComplete, this, status); }
   void willClose() override {
     tell(&_IQERowsetEvents::WillClose, this);
-    forgetKeptValues();  // that sinks have read
+    forgetKeptValues();  // sinks may have read values just now
   }
   void closed(QEEventStatusEnum status) override {
     state_ = QERowsetClosed;
@@ -159,7 +159,7 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   std::u16string_view rowsetName() const override { return description_.name; }
 
   // A source may wait for its driver while the host goes on working. What the host then asks of this rowset must not
-  // reach the source in the middle of its work. Only while it tells of an event may it be asked.
+  // reach the source in the middle of its work. The source may be called again only while it tells of an event.
   template <class Call>
   auto callSource(Call&& call) {
     refuseWhileSourceWorks();
@@ -175,13 +175,13 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
     const ScopedValue telling(isSourceTelling_, true);
     fire(event, arguments...);
   }
-  // Before the source may free them. The host may go on reading meanwhile.
+  // To be called before the source may free the values that it keeps, so that no column refers to them any longer.
   void forgetKeptValues() {
     row_ += hasKeptValues_;
     keptRow_ = nullptr;
   }
   bool isBusy() const { return RunningCall::isWithin(this, source_.get()); }
-  // For calls that would take the row away that a running one works on.
+  // Refuses a call that would take away the row on which a running call works.
   void requireIdle() {
     RunningCall::refuseWithin(this, source_.get());
     followInvalidation();
@@ -193,7 +193,8 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
     }
   }
   bool isOpen() { return isOnOpenRow() || isOpenNow(); }
-  bool isOnOpenRow() const { return state_ == QERowsetOpen && position_ == Position::Row; }  // it would have told
+  // Needs no call of the source, which would have told that it closed.
+  bool isOnOpenRow() const { return state_ == QERowsetOpen && position_ == Position::Row; }
   bool isOpenNow();
   void requireOpen() {
     if (!isOpen()) failAsClosed();
@@ -217,7 +218,7 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   HRESULT moveOnNullRecord(QEMoveTypeEnum type);
   HRESULT step(QEMoveTypeEnum type);
   Landing go(RowMove move);
-  // As in most moves: nobody is to be told, and nothing else has a say in which row it is.
+  // The usual case of MoveNext: there is no sink or child to tell, and no test that could reject the source's next row.
   bool isNextRowUpToSource() const {
     return isOnOpenRow() && knowsParentRow_ && !isTested() && !isOutdated_ && !mayHaveSinks() &&
            childHierarchies_.empty() && !RunningCall::isAny();
@@ -239,7 +240,7 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   const std::unique_ptr<RowSource> source_;
   CQETable* table_ = nullptr;  // these two are made when first asked for, as children in the object tree
   CQERowsetColumns* columns_ = nullptr;
-  bool hasOwnFields_ = false;  // those of its table
+  bool hasOwnFields_ = false;  // the columns' fields belong to table_
 
   Position position_ = Position::None;
   std::uint64_t row_ = 1;
@@ -248,18 +249,18 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   bool isEmpty_ = false;              // known to have no row
   bool useNullRecord_ = false;        // one row of nulls stands for all
   bool isPending_ = false;
-  bool isSourceTelling_ = false;
+  bool isSourceTelling_ = false;              // an event of the source is being fired
   bool isOutdated_ = false;                   // invalidated while it moved
   QERowsetStateEnum state_ = QERowsetClosed;  // as the source said last
 
   // ---- Parent and children ----
 
-  // Known by those that refer to this rowset as their parent, which it may not outlive. Made for the first of them.
+  // Children refer to this weakly, since they may outlive their parent. Made for the first of them.
   std::shared_ptr<CQERowset*> self_;
   std::weak_ptr<CQERowset*> parent_;
   // Only rowsets whose parent this is: so where parents make no circle, children make none.
   ComPtr<CQERowsets> children_;
-  std::vector<ComPtr<IQERowsetHierarchy>> childHierarchies_;  // of the same
+  std::vector<ComPtr<IQERowsetHierarchy>> childHierarchies_;  // the same children, by their other interface
   QEChildLookupOrderEnum childLookupOrder_ = QEChildLookup_AllCombinations;
   bool doOuterJoinWithParent_ = true;
   bool requiresRow_ = false;
@@ -268,9 +269,9 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   // ---- Which rows belong to the rowset ----
 
   static CQERowsetColumn* findColumn(CQERowset* rowset, IUnknown* field);
-  // Their values are those that hosts get, or those for a source.
+  // The fields that links may name, with their values as hosts get them, or as a source wants them.
   ParentLinks::Fields linkedFields(bool forSource);
-  // False when there can be no rows for the parent's current one.
+  // Restricts the rows to those of the parent's current row. False when there can be none.
   bool followParent();
   bool standWithoutRow();
   void findKeyColumns();
@@ -283,12 +284,12 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   bool isMember();  // the source's current row
   const VARIANT& value(std::size_t column) override;
 
-  // Columns that have the same values for a row of the parent, when that is all that links ask for.
+  // A link that asks for a column of this rowset to equal one of an ancestor.
   struct KeyColumn {
     std::size_t own;
     CQERowsetColumn* outer;
   };
-  // A further comparison that links ask for, of columns that have an order for everyone.
+  // A link beside the key, such as "less than", between numbers or dates: all sources order these alike.
   struct OrderTest {
     QELinkOperatorEnum linkOperator;
     CQERowsetColumn* from;
@@ -302,13 +303,13 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   bool isFoundByKey_ = false;
   bool knowsKeyColumns_ = false;
   std::vector<KeyValue> key_;
-  std::vector<std::size_t> outerColumns_;  // of the parent, if the whole key comes from there
+  std::vector<std::size_t> outerColumns_;  // the parent's columns of the key; empty unless it has them all
 
-  bool knowsParentRow_ = false;  // whose conditions the source has, too; never with a null record
-  std::optional<CompiledCriteria> parentTest_;
-  bool hasOwnTest_ = false;  // made anew for each walk through the rows
-  std::optional<CompiledCriteria> ownTest_;
-  std::optional<CompiledCriteria> selection_;
+  bool knowsParentRow_ = false;  // followParent() is done for the parent's current row; never with a null record
+  std::optional<CompiledCriteria> parentTest_;  // the links, where the source doesn't test them
+  bool hasOwnTest_ = false;                    // ownTest_ is up to date; it is made anew for each walk through the rows
+  std::optional<CompiledCriteria> ownTest_;    // the source's conditions()
+  std::optional<CompiledCriteria> selection_;  // see select()
 };
 
 }  // namespace tv

@@ -18,7 +18,7 @@ CQERowsetColumn::CQERowsetColumn(CQERowset& rowset, std::size_t position, IQEFie
 HRESULT CQERowsetColumn::get_Rowset(IQERowset** rowset) { return getter(rowset, ComPtr<IQERowset>(&rowset_)); }
 
 HRESULT CQERowsetColumn::get_Value(VARIANT* value) {
-  // Hosts call nothing as often as this. Mostly there is but a value to be copied.
+  // The call that hosts make most often. Mostly it only has to copy a value.
   const Variant* const row = value && !mayHaveSinks() ? rowset_.keptRow() : nullptr;
   if (!row || !HasFieldType(row[position_], type_)) return fetchValue(value);
   *value = row[position_];

@@ -15,7 +15,7 @@ class CQERowset;
 // A column of a rowset, which is its parent in the object tree. It reads its value once for each row.
 class CQERowsetColumn final : public EngineTreeObject<IQERowsetColumn, EventSource<_IQERowsetColumnEvents>> {
  public:
-  // Something else keeps the field for as long as the rowset.
+  // The field isn't referenced: the rowset's source or its table keeps it alive.
   CQERowsetColumn(CQERowset& rowset, std::size_t position, IQEField& field);
 
   HRESULT get_Rowset(IQERowset** rowset) override;
@@ -47,9 +47,9 @@ class CQERowsetColumn final : public EngineTreeObject<IQERowsetColumn, EventSour
   const VARTYPE type_;
   std::uint64_t rowOfValue_ = 0;
   Variant value_;
-  const Variant* delivered_ = &value_;  // or where the rowset's source keeps it
+  const Variant* delivered_ = &value_;  // value_, or where the rowset's source keeps the value
   Variant convertedValue_;
-  const Variant* current_ = &value_;  // that one, unless hosts get it as it was delivered
+  const Variant* current_ = &value_;  // what hosts get: convertedValue_ or *delivered_
   Variant changedValue_;              // by sinks
 };
 

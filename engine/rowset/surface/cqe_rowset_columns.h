@@ -16,7 +16,7 @@ inline std::u16string fullNameOf(IQERowsetColumn* column) {
   return ask(ask(column, &IQERowsetColumn::get_Field).get(), &IQEField::get_FullName);
 }
 
-// The columns of a rowset. Names are full names of fields; plain ones find what is left.
+// The columns of a rowset. They are found by their field's full name, or else by its plain name.
 class CQERowsetColumns final : public QEObjectCollectionWithNameLookup<IQERowsetColumns, IQERowsetColumn, &fullNameOf> {
  public:
   // With an owner, the columns are its children in the object tree.

@@ -14,7 +14,7 @@ namespace tv {
 
 namespace {
 
-// Of a column of integers. None for other values, which take longer to compare.
+// The value of a column of integers. None for other values, which take longer to compare.
 std::optional<std::int64_t> wholeNumber(const VARIANT& value) {
   if (value.vt == VT_I4) return value.lVal;
   if (value.vt != VT_DECIMAL) return std::nullopt;
@@ -24,14 +24,14 @@ std::optional<std::int64_t> wholeNumber(const VARIANT& value) {
   return decimal.sign ? -magnitude : magnitude;
 }
 
-// A source may keep any text in its columns. It has dates as texts, too, and numbers before them.
+// A source with loose types may keep texts among numbers or dates. It keeps dates as texts, and sorts numbers first.
 std::partial_ordering compareWithText(const VARIANT& first, const VARIANT& second) {
   const auto isNumber = [](const VARIANT& value) { return value.vt != VT_BSTR && value.vt != VT_DATE; };
   if (isNumber(first) || isNumber(second)) return isNumber(second) <=> isNumber(first);
   return VariantToString(first) <=> VariantToString(second);
 }
 
-// Of numbers and dates, to their last digit.
+// Compares numbers and dates to their last digit.
 std::partial_ordering compare(const VARIANT& first, const VARIANT& second) {
   const auto firstWhole = wholeNumber(first), secondWhole = wholeNumber(second);
   if (firstWhole && secondWhole) return *firstWhole <=> *secondWhole;
@@ -214,8 +214,8 @@ bool CQERowset::standWithoutRow() {
   return false;
 }
 
-// Equal values are a key. Other comparisons then test the rows that it finds, if source and engine can't be of two
-// minds about them.
+// The links that ask for equal values make the key. The other links test the rows that the key finds. Where one of
+// these is no OrderTest, or links are joined by Or, there is no key, and the source gets all links as criteria.
 void CQERowset::findKeyColumns() {
   knowsKeyColumns_ = true;
   keyColumns_.reset();

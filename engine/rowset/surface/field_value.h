@@ -10,7 +10,7 @@ namespace tv {
 // What a field's values are read as: its data type, but for averages of whole numbers, which have a fraction.
 QEValueTypeEnum typeOfValues(IQEField& field);
 
-// Whether the next function would leave the value as it is.
+// Whether ConvertToFieldType would leave the value as it is.
 inline bool HasFieldType(const VARIANT& value, VARTYPE type) {
   if (value.vt != type) return VariantIsNull(value) || type == VT_EMPTY || (value.vt == VT_DECIMAL && type == VT_DATE);
   if (type != VT_BSTR) return true;

@@ -13,14 +13,14 @@ struct IQERangeInfoNode;
 
 namespace tv {
 
-// The links between a rowset and its ancestors. They hold no reference on fields of rowsets' own tables, which are
-// known by their identity alone: these would keep the very rowsets alive that keep this one.
+// The links between a rowset and its ancestors. A field of a rowset's own table is known by its identity alone: a
+// reference to it would keep that rowset alive, which in turn keeps this one.
 class ParentLinks {
  public:
   struct Fields {
-    // In the current row of the nearest ancestor that shows the field; nothing for one of the rowset itself.
+    // The value in the current row of the nearest ancestor that shows the field; none for a field of the rowset itself.
     std::function<std::optional<Variant>(IUnknown* identity)> outerValue;
-    // Among the columns of the rowset and its ancestors; null when none shows it.
+    // The field among the columns of the rowset and its ancestors; null when none shows it.
     std::function<ComPtr<IQEField>(IUnknown* identity)> find;
   };
 
@@ -35,7 +35,7 @@ class ParentLinks {
   // What the links ask of the rowset's own rows now. Null when no row can meet it, because it compares with a null.
   // Throws QEException for links that say nothing of the rowset's rows.
   ComPtr<IQERangeInfoNode> criteria(const Fields& fields, const SessionRef& session) const;
-  // The fields that are compared, if the links ask for all of these comparisons and nothing else.
+  // The links as a list, if all are comparisons of two fields joined by And.
   std::optional<std::vector<Comparison>> comparisons() const;
   ComPtr<IQELinkNode> nodes(const Fields& fields, const SessionRef& session) const;
 
@@ -44,7 +44,7 @@ class ParentLinks {
     QELinkOperandTypeEnum type;
     Variant value{};
     IUnknown* identity = nullptr;  // of a field
-    ComPtr<IQEField> field{};      // that belongs to no rowset
+    ComPtr<IQEField> field{};      // only where it belongs to no rowset
 
     ComPtr<IQEField> find(const Fields& fields) const { return field ? field : fields.find(identity); }
   };

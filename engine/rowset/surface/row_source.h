@@ -28,7 +28,7 @@ enum class Landing {
 // ones that belong to the rowset's own table.
 using ColumnFields = std::variant<std::vector<ComPtr<IQEField>>, std::vector<FieldDescription>>;
 
-// What rows must be held to because the source doesn't see to it.
+// Conditions that the rowset tests for each row, because the source doesn't.
 struct RowConditions {
   ComPtr<IQERangeInfoNode> criteria;           // null: every row belongs to the rowset
   ComPtr<IQEParameterValues> parameterValues;  // of the parameters among the criteria
@@ -37,17 +37,17 @@ struct RowConditions {
 // Which rows belong to the current row of the parent rowset.
 struct ParentLink {
   bool hasParent = false;
-  ComPtr<IQERangeInfoNode> criteria = {};  // null: all of them, or none that the source can test
+  ComPtr<IQERangeInfoNode> criteria = {};  // null: all rows, or the rowset tests the links itself
   std::uint32_t maximumRows = 0;           // more aren't read; 0: no limit
 };
 
-// A value that the rows of the parent's current row have in a column.
+// The value that a column must have in the rows that belong to the parent's current row.
 struct KeyValue {
   std::size_t column;
   const VARIANT* value;  // not null
 };
 
-// Where the next rows of the parent have their keys; null when that isn't known.
+// The parent's rows and their key columns, for reading the next keys ahead; null when they aren't at hand.
 struct NextKeys {
   class RowSource* rows = nullptr;
   std::span<const std::size_t> columns = {};
@@ -55,12 +55,12 @@ struct NextKeys {
 
 enum class RowsByKey {
   Unknown,  // the source is to be restricted by criteria
-  Found,    // it has just these rows ready
-  Similar,  // it has them ready among others, which the rowset leaves out
+  Found,    // the source has just the key's rows ready
+  Similar,  // it has them ready among rows with similar keys, which the rowset leaves out
 };
 
-// What a source tells while a call to it runs. It must stand to be asked then: for values before it closes, for its
-// state at any time.
+// What a source tells while a call to it runs. The listener may call the source back: for values during willClose,
+// for its state at any time.
 class RowSourceListener {
  public:
   virtual void openComplete(QEEventStatusEnum status) = 0;
@@ -92,7 +92,7 @@ class RowSource {
 
   // ---- Columns ----
 
-  // Asked for once they are there: a command's columns are known when it has run.
+  // Empty while the columns aren't known, as for a command that hasn't run.
   virtual ColumnFields columnFields() = 0;
   // Has the source write values into the host's memory from the next move on.
   virtual void useClientBuffers(std::vector<ComPtr<CQEClientBindingInfo>>) {}
@@ -105,16 +105,16 @@ class RowSource {
   // Whether hosts are told by S_FALSE, or an error, that there is no row; otherwise only by EOF.
   virtual bool reportsNoRow() const { return true; }
 
-  // From the next move to the first or last row on. True: the source gives no other rows. False: the rowset is to look
-  // at each one.
+  // Asks for the rows of the parent's current row, from the next move to the first or last row on. True: the source
+  // gives no other rows. False: the rowset is to test each row.
   virtual bool restrictTo(const ParentLink&) { return false; }
-  // The same when the rows are those with certain values.
+  // Whether findRows can take the place of restrictTo where the links ask for equal values.
   virtual bool findsRowsByKey() const { return false; }
-  // Whether texts are equal for it only if they have the same letters, and each column ignores the case of all from A
-  // to Z or of none.
+  // Whether the source takes texts for equal only if they have the same letters, and each of its columns ignores the
+  // case either of all letters from A to Z or of none.
   virtual bool comparesTextsByLetter() { return false; }
   virtual RowsByKey findRows(std::span<const KeyValue>, const NextKeys&) { return RowsByKey::Unknown; }
-  // Rows that were kept may be out of date.
+  // Drops the rows that the source has kept, which may be out of date.
   virtual void forgetRows() {}
   // The current row is forgotten. The next move is to the first or last row.
   virtual void invalidate() {}
@@ -127,18 +127,18 @@ class RowSource {
 
   // The value in the current row, as the source has it; an empty one is null.
   virtual void read(std::size_t column, Variant& value) = 0;
-  // The same where it is kept until the next call that moves. Null: it is to be read.
+  // The value where the source keeps it until the next call that moves. Null: it has to be read.
   virtual const Variant* keptValue(std::size_t) { return nullptr; }
-  // All of them, column after column, if they are kept like that until the next call that moves.
+  // The values of all columns, if the source keeps them side by side until the next call that moves.
   virtual const Variant* keptRow() { return nullptr; }
 
-  // For work on many rows: appends the values of the given columns, row after row, and gives the number of rows. Those
+  // For work on many rows: appends the values of the given columns, row after row, and gives the number of rows. Rows
   // that the rowset would leave out are among them.
   // Starts behind the current row and leaves the last one current; fewer rows than the maximum are the end.
   virtual std::size_t readRows(std::span<const std::size_t> columns, std::size_t maximum, std::vector<Variant>& values);
 
-  // Appends what rows that may follow have there, row after row, and gives their number. The current row stays. Where
-  // there are fewer than the maximum, the end is near.
+  // A preview: appends the values of the given columns in rows that are likely to follow, and gives the number of rows.
+  // The current row stays. Fewer rows than the maximum mean that the end is near.
   virtual std::size_t readAhead(std::span<const std::size_t>, std::size_t, std::vector<Variant>&) { return 0; }
 
   // A bookmark is a number that is good until the source closes. Both throw for one that isn't.

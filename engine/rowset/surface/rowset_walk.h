@@ -7,7 +7,7 @@
 namespace tv {
 
 // Goes through a rowset's rows for the engine's own work, such as saving them. Sinks and columns call the host
-// meanwhile, who then can't move or close the rowset; that it is outdated counts when the walk has ended.
+// meanwhile, who then can't move or close the rowset. An Invalidate takes effect when the walk has ended.
 class RowsetWalk {
  public:
   explicit RowsetWalk(CQERowset& rowset) : rowset_(rowset) {

@@ -38,7 +38,7 @@ class RowsetXmlGenerator final : public XmlDocumentGenerator {
     QEValueTypeEnum type;
     std::u16string name;
   };
-  // Each one and each of its columns has a name of its own in the document.
+  // Each rowset and each of its columns has an element name of its own in the document.
   struct Rowset {
     ComPtr<CQERowset> rowset;
     std::u16string name;

@@ -107,7 +107,7 @@ SavedRows::Description SavedRows::readDescription() {
 
 Landing SavedRows::move(RowMove move) {
   if (move == RowMove::First && archive_ && place_ == Place::FirstRow) return Landing::SameRow;
-  // Behind what can't be read, anything may look like a row.
+  // After damaged data, any bytes may look like a row.
   if (move == RowMove::Next && place_ == Place::Damaged)
     throw QEException(QE_E_INVALID_XML_FORMAT, message::invalidXml);
   const Place next = move == RowMove::First ? Place::FirstRow : Place::Further;
@@ -124,14 +124,14 @@ Landing SavedRows::move(RowMove move) {
   return hasRow ? Landing::Row : Landing::NoRow;
 }
 
-// What has been read is behind the archive; only the data itself can be read again.
+// An archive reads forward only, so going back to the first row opens the data anew.
 void SavedRows::startOver() {
   if (!archive_ || place_ != Place::BeforeRows) {
     archive_.reset();
     if (stream_ && !streamStart_) throw QEException(QE_E_FORWARD_ONLY, message::forwardOnlyRowset);
     if (stream_) ThrowIfFailed(stream_->Seek(static_cast<std::int64_t>(*streamStart_), fromStart, nullptr));
     open();
-    // A file may be another one by now.
+    // The file may have been replaced since it was first read.
     if (readDescription() != description_) throw QEException(E_FAIL, message::noSavedRowset);
   }
 }
