@@ -2,6 +2,7 @@
 #include <tvplatform/element.h>
 
 #include <utility>
+#include <vector>
 
 #include "result_of.h"
 
@@ -25,6 +26,38 @@ HRESULT ownContent(VARIANT& copy) {
     default:
       return S_OK;
   }
+}
+
+// An array that lies within more arrays than this holds itself.
+constexpr int mostNestedArrays = 1000;
+
+bool isArrayOfVariants(const VARIANT& value) {
+  VARTYPE type = VT_EMPTY;
+  return (value.vt & VT_ARRAY) && SUCCEEDED(SafeArrayGetVartype(value.parray, &type)) && type == VT_VARIANT;
+}
+
+// A copy in which no reference is left, at any depth.
+tv::Variant resolvedCopy(const VARIANT& value, int level) {
+  const VARIANT view = tv::resolveReferences(value);
+  if (!isArrayOfVariants(view)) return view;
+  if (level == mostNestedArrays) throw tv::ResultError(E_INVALIDARG);
+
+  std::vector<SAFEARRAYBOUND> bounds;
+  std::size_t count = 1;
+  for (std::uint32_t dimension = 1; dimension <= SafeArrayGetDim(view.parray); ++dimension) {
+    std::int32_t lower = 0;
+    std::int32_t upper = 0;
+    tv::check(SafeArrayGetLBound(view.parray, dimension, &lower));
+    tv::check(SafeArrayGetUBound(view.parray, dimension, &upper));
+    bounds.push_back({static_cast<std::uint32_t>(std::int64_t{upper} - lower + 1), lower});
+    count *= bounds.back().cElements;
+  }
+  tv::SafeArray array(SafeArrayCreate(VT_VARIANT, SafeArrayGetDim(view.parray), bounds.data()));
+  if (!array) throw std::bad_alloc();
+  const tv::ArrayAccess<const VARIANT> elements(view.parray);
+  const tv::ArrayAccess<VARIANT> copies(array.get());
+  for (std::size_t i = 0; i < count; ++i) copies[i] = resolvedCopy(elements[i], level + 1).detach();
+  return {std::move(array), view.vt};
 }
 
 }  // namespace
@@ -85,6 +118,9 @@ HRESULT VariantCopyInd(VARIANT* target, const VARIANT* source) {
   if (!target || !source) return E_POINTER;
   return tv::resultOf([&] {
     const VARIANT view = tv::resolveReferences(*source);
-    tv::check(VariantCopy(target, &view));
+    if (!isArrayOfVariants(view)) return tv::check(VariantCopy(target, &view));
+    tv::Variant copy = resolvedCopy(view, 0);
+    tv::check(VariantClear(target));
+    *target = copy.detach();
   });
 }

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <set>
+#include <tuple>
 
 #include "odbc/statement.h"
 #include "odbc/value_types.h"
@@ -43,10 +44,12 @@ Pattern orNone(const std::u16string& name) { return orAny(name); }
 
 std::u16string textOr(std::optional<std::u16string> text) { return std::move(text).value_or(std::u16string()); }
 
+enum class LetterCase { Any, Same };
+
 // Whether the source gave a table for the name, and not only for its pattern.
-bool isOf(const TableName& wanted, const TableName& found) {
-  const auto matches = [](const std::u16string& name, const std::u16string& other) {
-    return name.empty() || equalNoCase(name, other);
+bool isOf(const TableName& wanted, const TableName& found, LetterCase letterCase = LetterCase::Any) {
+  const auto matches = [&](const std::u16string& name, const std::u16string& other) {
+    return name.empty() || (letterCase == LetterCase::Same ? name == other : equalNoCase(name, other));
   };
   // PostgreSQL's driver doesn't tell the catalogue of procedures: there is only one.
   return (found.catalog.empty() || matches(wanted.catalog, found.catalog)) && matches(wanted.schema, found.schema) &&
@@ -246,7 +249,8 @@ std::optional<Owned<DbTableInfo>> Catalogue::findTable(std::u16string_view name,
     const std::u16string catalog = levels_.hasCatalogs ? source_->text(SQL_DATABASE_NAME) : std::u16string();
     const auto closeness = [&](const Owned<DbTableInfo>& info) {
       const bool isInCatalog = info->qualifierCount && textOf(info->qualifiers[0]) == catalog;
-      return std::pair(textOf(info->name) == table.name, isInCatalog);
+      const bool isExact = isOf(table, TableName::of(*info, levels_), LetterCase::Same);
+      return std::tuple(isExact, textOf(info->name) == table.name, isInCatalog);
     };
     return std::move(*std::ranges::max_element(found, {}, closeness));
   }
@@ -271,11 +275,12 @@ std::vector<Catalogue::Column> Catalogue::columns(const DbTableInfo& table) cons
   std::int64_t lastOrdinal = -1;
   while (statement.fetch()) {
     const TableName found = readName(statement, 1);
-    if (!isExact && found.name == name.name) {
+    const bool isSame = isOf(name, found, LetterCase::Same);
+    if (!isExact && isSame) {
       result.clear();
       isExact = true;
     }
-    if (!isOf(name, found) || (isExact && found.name != name.name)) continue;
+    if (!isOf(name, found) || (isExact && !isSame)) continue;
     Column column;
     SQLUSMALLINT next = 4;
     column.name = textOr(statement.text(next++));

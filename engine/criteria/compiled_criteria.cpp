@@ -18,6 +18,8 @@ namespace tv {
 
 namespace {
 
+constexpr std::uint32_t parameterWithoutValue = 1130;
+
 constexpr LikeWildcards wildcards{u'?', u'*', u'\\'};
 
 struct Constant {
@@ -145,8 +147,17 @@ class CompiledCriteria::Compiler {
     ThrowIfFailed(node->get_Value(&criterion));
     const QERangeOperatorEnum given = ask(node, &IQERangeInfoNode::get_Operator, QESelectIfEqual);
     const bool isNegated = given >= QESelectIfNotEqual && given <= QESelectIfNotIsNull && given % 2 == 0;
-    return {scalar(resolve_(field.get())), type, isNegated ? static_cast<QERangeOperatorEnum>(given - 1) : given,
-            isNegated, operand(criterion)};
+    const auto test = isNegated ? static_cast<QERangeOperatorEnum>(given - 1) : given;
+    FieldSource tested = test == QESelectIfIsNull ? resolve_(field.get()) : compared(field.get());
+    return {scalar(std::move(tested)), type, test, isNegated, operand(criterion)};
+  }
+
+  // Taken for null, a parameter without a value would select other rows than the host means.
+  FieldSource compared(IQEField* field) const {
+    FieldSource source = resolve_(field);
+    if (const auto* value = std::get_if<Variant>(&source); value && value->vt == VT_EMPTY)
+      throw QEException(E_INVALIDARG, parameterWithoutValue, ask(field, &IQEField::get_Name));
+    return source;
   }
 
   Constant constant(Variant value) const {
@@ -162,7 +173,7 @@ class CompiledCriteria::Compiler {
 
   Scalar rangeEnd(Variant value) const {
     const auto field = query<IQEField>(VariantGetInterface(value));
-    return field ? scalar(resolve_(field.get())) : constant(std::move(value));
+    return field ? scalar(compared(field.get())) : constant(std::move(value));
   }
 
   // A parameter may stand for a value of any form, even for itself.
@@ -179,7 +190,7 @@ class CompiledCriteria::Compiler {
     }
     const auto field = query<IQEField>(object);
     if (!field) return {Object::Unusable};
-    const FieldSource source = resolve_(field.get());
+    const FieldSource source = compared(field.get());
     if (const auto* column = std::get_if<std::size_t>(&source)) return {Column{*column}};
     return operand(std::get<Variant>(source), nextTreeLevel(level));
   }

@@ -101,12 +101,13 @@ class Settling {
                      : condition(field.get(), rangeOperator, value);
   }
 
-  // A parameter's value may name others.
+  // A parameter's value may name others. One without a value stays.
   std::optional<Variant> withoutParameters(const VARIANT& value, int level = 0) const {
     return TranslateRangeValue(value, session_, [&](IQEField* field) -> std::optional<Variant> {
       const auto parameter = query<IQEParameter>(field);
       if (!parameter) return std::nullopt;
       Variant current = valueOf_(parameter.get());
+      if (current.vt == VT_EMPTY) return std::nullopt;
       auto settled = withoutParameters(current, nextTreeLevel(level + listLevelsOf(current)));
       return settled ? std::move(*settled) : std::move(current);
     });
@@ -114,8 +115,8 @@ class Settling {
 
   bool namesFields(const VARIANT& value) const {
     bool isFound = false;
-    TranslateRangeValue(value, session_, [&](IQEField*) -> std::optional<Variant> {
-      isFound = true;
+    TranslateRangeValue(value, session_, [&](IQEField* field) -> std::optional<Variant> {
+      if (!query<IQEParameter>(field)) isFound = true;
       return std::nullopt;
     });
     return isFound;
@@ -146,7 +147,8 @@ class Settling {
     }
     const auto field = query<IQEField>(VariantGetInterface(value));
     if (!field) throw QEException(E_INVALIDARG);
-    return condition(field.get(), mirrored(rangeOperator), withoutParameters(Variant(parameter)).value());
+    const Variant named(parameter);
+    return condition(field.get(), mirrored(rangeOperator), withoutParameters(named).value_or(named));
   }
 
   bool isMet(IQEParameter* parameter, QERangeOperatorEnum rangeOperator, const Variant& value) const {
@@ -154,7 +156,9 @@ class Settling {
       const VARIANT& value(std::size_t) override { throw QEException(E_UNEXPECTED); }
     } row;
     const auto test = condition(parameter, rangeOperator, value);
-    const auto resolve = [&](IQEField* field) -> FieldSource { return withoutParameters(Variant(field)).value(); };
+    const auto resolve = [&](IQEField* field) -> FieldSource {
+      return withoutParameters(Variant(field)).value_or(Variant());
+    };
     return CompiledCriteria(test.get(), resolve, isCaseSensitive_).matches(row);
   }
 

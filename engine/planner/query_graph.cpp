@@ -100,7 +100,10 @@ ComPtr<IQEJoinNode> QueryGraph::toJoinNode(const TableJoin& join) const {
   putSide(*join.to, &IQEJoinNode::put_ToTable, &IQEJoinNode::put_ToSubTree);
   node->put_JoinType(join.joinType);
   node->put_EnforceJoin(join.enforced);
-  node->put_Links(toLinkNode(join.conditions).get());
+  // A link of an unknown kind brings its tables together, but asks nothing of their rows.
+  std::vector<JoinCondition> conditions = join.conditions;
+  std::erase_if(conditions, [&](const JoinCondition& own) { return graph_.comparisonOf(own) == QEUnknownLink; });
+  node->put_Links(toLinkNode(conditions).get());
   return node;
 }
 

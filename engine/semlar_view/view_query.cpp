@@ -182,6 +182,7 @@ class Translator {
 
   ComPtr<IQERangeInfoNode> translateCriteria(IQERangeInfoNode* criteria) {
     return CopyRangeInfoTree(criteria, session_.session(), [&](IQEField* field) -> std::optional<Variant> {
+      if (query<IQEParameter>(field)) return std::nullopt;  // one without a value
       const TranslatedField& translated = translate(field);
       if (translated.fields.size() != 1) throw QEException(session_.report(E_FAIL));
       return Variant(translated.fields[0].get());

@@ -11,9 +11,10 @@ HRESULT CQTVQueryTrimmer::Trim() {
     std::int32_t fieldCount = 0;
     ThrowIfFailed(requiredFields_->get_Count(&fieldCount));
     if (fieldCount == 0) return report(E_FAIL);
-    const ReportGraph graph(*requiredFields_, *tableJoins_);
+    ReportGraph graph(*requiredFields_, *tableJoins_);
     // Untrimmed joins are correct, too.
     method([&] {
+      graph.addLinks();
       const auto needed = splitTables(graph.tables(), graph.wantedTables(), true);
       if (!needed) return report(E_FAIL);
       tableJoins_ = graph.toTableJoins(*needed);

@@ -5,7 +5,6 @@
 
 #include <utility>
 
-#include "core/getters.h"
 #include "core/object_list.h"
 #include "core/report_objects.h"
 
@@ -35,23 +34,40 @@ void ReportGraph::addRequiredField(IUnknown& field) {
 }
 
 void ReportGraph::addJoin(IReportTableJoin& join) {
-  // A link belongs to the join's tables, whatever its fields say of theirs.
-  const std::size_t from = numberOf(read(join, &IReportTableJoin::get_FromTableAlias));
-  const std::size_t to = numberOf(read(join, &IReportTableJoin::get_ToTableAlias));
-  const auto joinType = read(join, &IReportTableJoin::get_JoinType);
-  const auto enforced = read(join, &IReportTableJoin::get_EnforceJoin);
-  const auto links = read(join, &IReportTableJoin::get_FieldLinks);
-  forEachItem(*links, &IReportFieldLinks::get_Item, [&](IReportFieldLink& link) {
-    graph_.links.push_back({from, to, joinType, read(link, &IReportFieldLink::get_LinkOperator), enforced});
-    links_.push_back({ComPtr<IReportTableJoin>(&join), firstOf(from, ask(&link, &IReportFieldLink::get_FromField)),
-                      firstOf(to, ask(&link, &IReportFieldLink::get_ToField))});
-  });
+  const TableLink tables{.from = numberOf(read(join, &IReportTableJoin::get_FromTableAlias)),
+                         .to = numberOf(read(join, &IReportTableJoin::get_ToTableAlias)),
+                         .joinType = read(join, &IReportTableJoin::get_JoinType),
+                         .enforced = read(join, &IReportTableJoin::get_EnforceJoin)};
+  joins_.push_back({tables, read(join, &IReportTableJoin::get_FieldLinks)});
+}
+
+// A join may hold links of other tables than the two that it names, as those do that close a circle.
+void ReportGraph::addLinks() {
+  for (const Join& join : joins_) {
+    forEachItem(*join.links, &IReportFieldLinks::get_Item, [&](IReportFieldLink& link) {
+      const auto from = read(link, &IReportFieldLink::get_FromField);
+      const auto to = read(link, &IReportFieldLink::get_ToField);
+      TableLink& added = graph_.links.emplace_back(join.tables);
+      added.from = ownTableOf(from).value_or(added.from);
+      added.to = ownTableOf(to).value_or(added.to);
+      added.comparison = read(link, &IReportFieldLink::get_LinkOperator);
+      links_.push_back({firstOf(added.from, from), firstOf(added.to, to)});
+    });
+  }
+}
+
+std::optional<std::size_t> ReportGraph::ownTableOf(const ComPtr<IUnknown>& field) const {
+  const auto own = query<IReportDatabaseField>(field);
+  if (!own) return std::nullopt;
+  const auto found = tableNumbers_.find(ObjectList::normalizedName(read(*own, &IReportDatabaseField::get_TableAlias)));
+  return found == tableNumbers_.end() ? std::nullopt : std::optional(found->second);
 }
 
 std::size_t ReportGraph::numberOf(const std::u16string& alias) {
   const auto [found, isNew] = tableNumbers_.emplace(ObjectList::normalizedName(alias), graph_.tables.size());
   if (isNew) {
     graph_.tables.emplace_back();
+    aliases_.push_back(alias);
     fields_.emplace_back();
   }
   return found->second;
@@ -76,29 +92,46 @@ void ReportGraph::write(const TableNode& node, IReportTableJoins& joins) const {
   for (const auto& child : node.children) write(*child, joins);
 }
 
+// The join names the tables of its first condition. A condition on other tables gets a join of its own, unless its
+// fields tell these.
 void ReportGraph::write(const TableJoin& join, IReportTableJoins& joins) const {
   if (join.isTable()) return;
   const JoinCondition& first = join.conditions.front();
-  const auto own = createReportObject<IReportTableJoin>();
-  std::u16string from = read(*links_[first.link].join, &IReportTableJoin::get_FromTableAlias);
-  std::u16string to = read(*links_[first.link].join, &IReportTableJoin::get_ToTableAlias);
-  if (first.isReversed) std::swap(from, to);
-  ThrowIfFailed(own->put_FromTableAlias(Bstr(from).get()));
-  ThrowIfFailed(own->put_ToTableAlias(Bstr(to).get()));
-  ThrowIfFailed(own->put_JoinType(join.joinType));
-  const auto links = createReportObject<IReportFieldLinks>();
-  for (const JoinCondition& condition : join.conditions) ThrowIfFailed(links->Add(toFieldLink(condition).get()));
-  ThrowIfFailed(own->put_FieldLinks(links.get()));
-  ThrowIfFailed(joins.Add(own.get()));
+  std::vector<JoinCondition> together, apart;
+  for (const JoinCondition& condition : join.conditions) {
+    const auto [from, to] = fieldsOf(condition);
+    const bool isClear =
+        ownTableOf(from).value_or(first.from) == condition.from && ownTableOf(to).value_or(first.to) == condition.to;
+    (isClear || &condition == &first ? together : apart).push_back(condition);
+  }
+  write(join.joinType, together, joins);
+  for (const JoinCondition& condition : apart) write(join.joinType, {&condition, 1}, joins);
   write(*join.from, joins);
   write(*join.to, joins);
 }
 
-ComPtr<IReportFieldLink> ReportGraph::toFieldLink(const JoinCondition& condition) const {
+void ReportGraph::write(QEJoinTypeEnum type, std::span<const JoinCondition> conditions,
+                        IReportTableJoins& joins) const {
+  const auto own = createReportObject<IReportTableJoin>();
+  ThrowIfFailed(own->put_FromTableAlias(Bstr(aliases_[conditions.front().from]).get()));
+  ThrowIfFailed(own->put_ToTableAlias(Bstr(aliases_[conditions.front().to]).get()));
+  ThrowIfFailed(own->put_JoinType(type));
+  const auto links = createReportObject<IReportFieldLinks>();
+  for (const JoinCondition& condition : conditions) ThrowIfFailed(links->Add(toFieldLink(condition).get()));
+  ThrowIfFailed(own->put_FieldLinks(links.get()));
+  ThrowIfFailed(joins.Add(own.get()));
+}
+
+ReportGraph::Link ReportGraph::fieldsOf(const JoinCondition& condition) const {
   const Link& link = links_[condition.link];
+  return condition.isReversed ? Link{link.to, link.from} : link;
+}
+
+ComPtr<IReportFieldLink> ReportGraph::toFieldLink(const JoinCondition& condition) const {
+  const auto [from, to] = fieldsOf(condition);
   auto own = createReportObject<IReportFieldLink>();
-  ThrowIfFailed(own->put_FromField((condition.isReversed ? link.to : link.from).get()));
-  ThrowIfFailed(own->put_ToField((condition.isReversed ? link.from : link.to).get()));
+  ThrowIfFailed(own->put_FromField(from.get()));
+  ThrowIfFailed(own->put_ToField(to.get()));
   ThrowIfFailed(own->put_LinkOperator(graph_.comparisonOf(condition)));
   return own;
 }

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "core/collection.h"
+#include "core/driver_values.h"
 #include "drivers/host_connection.h"
 
 namespace tv {
@@ -24,6 +25,30 @@ class HostExplorer : public HostConnection {
     }
     return {};
   }
+  // Those whose qualified names have the text, in any letter case.
+  static void collect(const ComPtr<IQEExplorerNode>& node, std::u16string_view text,
+                      std::vector<ComPtr<IQETable>>& tables) {
+    for (const auto& child : itemsOf<IQEExplorerNode>(ask(node.get(), &IQEExplorerNode::get_ChildNodes).get())) {
+      if (ask(child.get(), &IQEExplorerNode::get_Type) != QEExplorerNode_Table) collect(child, text, tables);
+      else if (const auto table = ask(child.get(), &IQEExplorerNode::get_table);
+               toLower(ask(table.get(), &IQETable::get_QualifiedName)).find(text) != text.npos)
+        tables.push_back(table);
+    }
+  }
+  // The name and the value of each field, in the table's first row.
+  std::u16string contentOf(const ComPtr<IQETable>& table) {
+    ComPtr<IQEQueryInfo> query;
+    session_->CreateQueryInfo(query.put());
+    for (const auto& field : itemsOf<IQEField>(ask(table.get(), &IQETable::get_Fields).get()))
+      ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(field.get());
+    ComPtr<IQERowset> rowset;
+    if (FAILED(query->OpenRowset(QEOpenRowset_Default, rowset.put()))) return u"no rowset";
+    std::u16string content;
+    for (const auto& column : itemsOf<IQERowsetColumn>(ask(rowset.get(), &IQERowset::get_Columns).get()))
+      content += ask(ask(column.get(), &IQERowsetColumn::get_Field).get(), &IQEField::get_Name) +
+                 VariantToString(ask(column.get(), &IQERowsetColumn::get_Value));
+    return content;
+  }
 };
 
 TEST_F(HostExplorer, ReachesEveryTableOnce) {
@@ -40,6 +65,40 @@ TEST_F(HostExplorer, ReachesEveryTableOnce) {
             S_OK);
   ASSERT_EQ(explorer->FindNode(Variant(table.get()), node.put()), S_OK);
   EXPECT_EQ(ask(node.get(), &IQEExplorerNode::get_table), table);
+}
+
+// Where the source tells them apart.
+TEST_F(HostExplorer, TablesWhoseNamesDifferInLetterCaseHaveTheirOwnRows) {
+  if (isSqlite()) return;
+  const std::u16string schemas[] = {quoted(u"Twins"), quoted(u"twins")};
+  const struct {
+    std::u16string schema, name, column;
+  } twins[] = {
+      {u"Twins", u"Twin", u"a"}, {u"Twins", u"twin", u"b"}, {u"twins", u"Twin", u"c"}, {u"twins", u"twin", u"d"}};
+  for (const auto& schema : schemas) run(u"CREATE SCHEMA " + schema);
+  for (const auto& [schema, name, column] : twins)
+    run(u"CREATE TABLE " + quoted(schema) + u"." + quoted(name) + u" AS SELECT 1 AS " + column);
+
+  const auto expectFoundByName = [&](const ComPtr<IQEConnection>& connection) {
+    for (const auto& [schema, name, column] : twins) {
+      ComPtr<IQETable> table;
+      ask(connection.get(), &IQEConnection::get_Tables)->get_Item(Variant(schema + u"." + name), table.put());
+      EXPECT_EQ(toUtf8(contentOf(table)), toUtf8(column) + "1");
+    }
+  };
+  expectFoundByName(connect());
+
+  ComPtr<IQEExplorerNode> connection;
+  ask(session_.get(), &IQESession::get_DatabaseExplorer)->FindNode(Variant(hostConnection_.get()), connection.put());
+  std::vector<ComPtr<IQETable>> tables;
+  collect(connection, u"twins.twin", tables);
+  std::vector<std::string> contents;
+  for (const auto& table : tables) contents.push_back(toUtf8(contentOf(table)));
+  std::ranges::sort(contents);
+  EXPECT_EQ(contents, (std::vector<std::string>{"a1", "b1", "c1", "d1"}));
+  expectFoundByName(hostConnection_);
+
+  for (const auto& schema : schemas) run(u"DROP SCHEMA " + schema + (isPostgres() ? u" CASCADE" : u""));
 }
 
 // Where the source has any.

@@ -500,7 +500,7 @@ TEST_F(QueriedRows, NothingIsEqualToNothing) {
   makeTable(u"missing", u"x INTEGER");
   run(u"INSERT INTO missing VALUES (1), (2), (NULL)");
   require({u"missing.x"});
-  const Variant nothings[] = {Variant(), list({}), list({Variant()}), Variant(parameter({}).get())};
+  const Variant nothings[] = {Variant(), list({}), list({Variant()})};
   for (const Variant& nothing : nothings) {
     EXPECT_EQ(where(condition(u"missing.x", QESelectIfEqual, nothing)), Rows());
     EXPECT_EQ(where(condition(u"missing.x", QESelectIfNotEqual, nothing)), (Rows{"1", "2"}));

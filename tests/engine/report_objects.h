@@ -190,11 +190,12 @@ class ReportFieldLink final : public ComObject<IReportFieldLink> {
   ComPtr<IUnknown> from;
   ComPtr<IUnknown> to;
   QELinkOperatorEnum comparison = QEEqualLink;
+  HRESULT answerWithoutField = S_OK;
 
  private:
-  static HRESULT give(const ComPtr<IUnknown>& field, IUnknown** target) {
+  HRESULT give(const ComPtr<IUnknown>& field, IUnknown** target) const {
     field.copyTo(target);
-    return S_OK;
+    return field ? S_OK : answerWithoutField;
   }
   static HRESULT take(ComPtr<IUnknown>& field, IUnknown* value) {
     field = ComPtr<IUnknown>(value);

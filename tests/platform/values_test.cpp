@@ -90,6 +90,28 @@ TEST(VariantTest, ReferencesToNothingAreNoValue) {
   EXPECT_EQ(VariantCopyInd(&copy, &reference), E_INVALIDARG);
 }
 
+TEST(VariantTest, CopyIndOwnsWhatElementsReferTo) {
+  const SAFEARRAYBOUND bounds[] = {{2, 5}, {2, -1}};
+  std::int32_t number = 7;
+  Variant inner(SafeArray(SafeArrayCreate(VT_VARIANT, 2, bounds)), VT_VARIANT);
+  ArrayAccess<VARIANT>(inner.parray)[3].vt = VT_BYREF | VT_I4;
+  ArrayAccess<VARIANT>(inner.parray)[3].byref = &number;
+  const Variant outer(SafeArray(VT_VARIANT, 1), VT_VARIANT);
+  ArrayAccess<VARIANT>(outer.parray)[0].vt = VT_BYREF | VT_VARIANT;
+  ArrayAccess<VARIANT>(outer.parray)[0].pvarVal = &inner;
+
+  Variant copy;
+  ASSERT_EQ(VariantCopyInd(&copy, &outer), S_OK);
+  const VARIANT copied = ArrayAccess<VARIANT>(copy.parray)[0];
+  ASSERT_EQ(copied.vt, VT_ARRAY | VT_VARIANT);
+  EXPECT_NE(copied.parray, inner.parray);
+  std::int32_t lower = 0;
+  EXPECT_EQ(SafeArrayGetLBound(copied.parray, 2, &lower), S_OK);
+  EXPECT_EQ(lower, -1);
+  EXPECT_EQ(ArrayAccess<VARIANT>(copied.parray)[3].vt, VT_I4);
+  EXPECT_EQ(ArrayAccess<VARIANT>(copied.parray)[3].lVal, 7);
+}
+
 TEST(SafeArrayTest, KnowsItsTypeAndBounds) {
   const SAFEARRAYBOUND bounds[] = {{3, 5}, {2, -1}};
   const SafeArray array(SafeArrayCreate(VT_I4, 2, bounds));

@@ -278,6 +278,18 @@ TEST_F(ViewQueries, TellWhatTheViewCantDoForThem) {
   EXPECT_FALSE(capability(u"Can Push Down Grouping"));
 }
 
+TEST_F(ViewQueries, NameAParameterWithoutAValue) {
+  ComPtr<IQEParameter> who;
+  ASSERT_EQ(connection->MakeConnectionParameter(Bstr(u"Who").get(), nullptr, QEInputParameter, QEStringValue, 20, 0,
+                                                VARIANT_TRUE, VARIANT_FALSE, VARIANT_FALSE, Variant(), who.put()),
+            S_OK);
+  require({u"Number"});
+  query->put_RangeInfo(condition(u"Customer", QESelectIfNotEqual, Variant(who.get())).get());
+  ComPtr<IQERowset> rowset;
+  EXPECT_LT(query->OpenRowset(QEOpenRowset_Default, rowset.put()), 0);
+  EXPECT_NE(errorText().find(u"Who"), std::u16string::npos) << toUtf8(errorText());
+}
+
 TEST_F(ViewQueries, ShowTheirCommandsToThoseWhoMay) {
   require({u"Number"});
   Variant commands;

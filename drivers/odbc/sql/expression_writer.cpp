@@ -180,14 +180,16 @@ bool ExpressionWriter::isLiteral(const DbValue& value) const {
 }
 
 const DbValue* ExpressionWriter::valueOf(const DbParameterInfo& parameter) const {
+  const auto isKnown = [](const DbValue* value) {
+    return value && value->valueKind != DbValueKind_None && value->valueKind != DbValueKind_Parameter;
+  };
   const bool hasValues = query_.parameters && query_.parameterValues;
   for (std::uint32_t i = 0; hasValues && i < query_.parameterCount; ++i) {
     const DbValue* value = query_.parameterValues[i];
     const bool isThis = equalNoCase(textOf(query_.parameters[i]->name), textOf(parameter.name));
-    if (isThis && value && value->valueKind != DbValueKind_Parameter) return value;
+    if (isThis && isKnown(value)) return value;
   }
-  const DbValue* value = parameter.defaultValue;
-  return value && value->valueKind != DbValueKind_Parameter ? value : nullptr;
+  return isKnown(parameter.defaultValue) ? parameter.defaultValue : nullptr;
 }
 
 }  // namespace tv::odbc

@@ -293,7 +293,8 @@ CompiledCriteria CQERowset::compile(IQERangeInfoNode* criteria, IQEParameterValu
     if (const auto position = columns->findField(query<IUnknown>(field).get())) return *position;
     Variant value;
     if (!parameterValues || !query<IQEParameter>(field)) throw QEException(report(E_UNEXPECTED));
-    ThrowIfFailed(parameterValues->get_Value(Variant(field), &value));
+    const HRESULT result = parameterValues->get_Value(Variant(field), &value);
+    if (result != DISP_E_BADINDEX) ThrowIfFailed(result);
     return value;
   };
   return CompiledCriteria(criteria, resolve, description_.isCaseSensitive);

@@ -55,15 +55,32 @@ HRESULT CQETables::Refresh() {
 }
 
 ComPtr<IQETable> CQETables::findKnown(std::u16string_view name) {
+  return findInAnyCase(name) ? findOrFetch(std::u16string(trim(name))) : nullptr;
+}
+
+ComPtr<IQETable> CQETables::findInAnyCase(std::u16string_view name) {
   ComPtr<IQETable> table;
   QEObjectCollection::get_Item(Variant(name), table.put());
   return table;
 }
 
+ComPtr<IQETable> CQETables::findExactly(std::u16string_view name, std::optional<QETableTypeEnum> type) {
+  const auto isWanted = [&](IQETable* table) {
+    return getItemName(table) == name && (!type || ask(table, &IQETable::get_Type) == *type);
+  };
+  const auto first = findInAnyCase(name);
+  if (!first || isWanted(first.get())) return first;
+  for (std::size_t i = 0; i < size(); ++i)
+    if (isWanted(item(i))) return ComPtr<IQETable>(item(i));
+  return nullptr;
+}
+
+// Only the source knows whether a name in another letter case is that of another table.
 ComPtr<IQETable> CQETables::findOrFetch(const std::u16string& name) {
-  if (auto known = findKnown(name)) return known;
+  const auto similar = findInAnyCase(name);
+  if (similar && (getItemName(similar.get()) == name || !connection_.isOpenNow())) return similar;
   auto fetched = connection_.tableSource().findTable(name);
-  if (!fetched) return nullptr;
+  if (!fetched) return similar;
   Owned<DbTableInfo>& record = *fetched;
   const auto qualifiedName = textOf(record->qualifiedName);
   if (qualifiedName.empty()) throw QEException(report(E_UNEXPECTED));
@@ -71,7 +88,7 @@ ComPtr<IQETable> CQETables::findOrFetch(const std::u16string& name) {
   const auto alias = textOf(record->alias);
   makeValidAlias(connection_.tableSource(), *record, std::u16string(alias.empty() ? textOf(record->name) : alias));
   // Last, for a call within this one may have added it while the driver was asked.
-  if (auto known = findKnown(qualifiedName)) return known;
+  if (auto known = findExactly(qualifiedName)) return known;
   return add(*record);
 }
 
@@ -88,30 +105,21 @@ void CQETables::fetchAll() {
   haveAllTables_ = true;
 }
 
-ComPtr<IQETable> CQETables::findKnown(const DbTableInfo& record) {
-  const auto isWanted = [&](IQETable* table) {
-    return ask(table, &IQETable::get_Type) == static_cast<QETableTypeEnum>(record.tableType);
-  };
-  const auto name = textOf(record.qualifiedName);
-  const auto first = findKnown(name);
-  if (!first || isWanted(first.get())) return first;
-  for (std::size_t i = 0; i < size(); ++i)
-    if (isWanted(item(i)) && equalNoCase(getItemName(item(i)), name)) return ComPtr<IQETable>(item(i));
-  return nullptr;
-}
-
 std::vector<ComPtr<IQETable>> CQETables::findOrAddTables(std::vector<Owned<DbTableInfo>> records) {
+  const auto findTableOf = [&](const DbTableInfo& record) {
+    return findExactly(textOf(record.qualifiedName), static_cast<QETableTypeEnum>(record.tableType));
+  };
   std::vector<ComPtr<IQETable>> tables(records.size());
   std::vector<Owned<DbTableInfo>> unknown;
   std::vector<std::size_t> places;
   for (std::size_t i = 0; i < records.size(); ++i) {
-    if ((tables[i] = findKnown(*records[i]))) continue;
+    if ((tables[i] = findTableOf(*records[i]))) continue;
     unknown.push_back(std::move(records[i]));
     places.push_back(i);
   }
   connection_.tableSource().completeAliases(unknown);
   for (std::size_t i = 0; i < unknown.size(); ++i) {
-    const auto listedTwice = findKnown(*unknown[i]);
+    const auto listedTwice = findTableOf(*unknown[i]);
     tables[places[i]] = listedTwice ? listedTwice : add(*unknown[i]);
   }
   return tables;

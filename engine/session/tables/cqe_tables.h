@@ -22,14 +22,15 @@ class CQETables final : public QEObjectCollectionWithNameLookup<IQETables, IQETa
   // Of a source that has made all its tables itself.
   void setComplete() { haveAllTables_ = true; }
 
-  // Of the tables that are known already; none when there is no such.
+  // As get_Item finds it, but none unless a table of that name, in any letter case, is known already.
   ComPtr<IQETable> findKnown(std::u16string_view name);
-  // For each record the known table with its qualified name and type, or else a new one.
+  // For each record the known table with exactly its qualified name and type, or else a new one.
   std::vector<ComPtr<IQETable>> findOrAddTables(std::vector<Owned<DbTableInfo>> records);
 
  private:
   void fetchAll();
-  ComPtr<IQETable> findKnown(const DbTableInfo& record);
+  ComPtr<IQETable> findInAnyCase(std::u16string_view name);
+  ComPtr<IQETable> findExactly(std::u16string_view name, std::optional<QETableTypeEnum> type = {});
   ComPtr<IQETable> findOrFetch(const std::u16string& name);
   ComPtr<IQETable> add(const DbTableInfo& record);
 

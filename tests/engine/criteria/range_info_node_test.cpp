@@ -30,6 +30,18 @@ TEST_F(RangeInfoNode, KeepsAllDigitsOfWholeNumbers) {
   EXPECT_EQ(VariantToString(ask(created.get(), &IQERangeInfoNode::get_Value)), u"9007199254740991");
 }
 
+TEST_F(RangeInfoNode, RefusesAListThatHoldsItself) {
+  Variant list(SafeArray(VT_VARIANT, 1), VT_VARIANT);
+  const ArrayAccess<VARIANT> elements(list.parray);
+  const auto created = condition(id, QESelectIfEqual, Variant());
+  elements[0].vt = VT_BYREF | VT_VARIANT;
+  elements[0].pvarVal = &list;
+  EXPECT_EQ(created->put_Value(list), E_INVALIDARG);
+  elements[0] = list;
+  EXPECT_EQ(created->put_Value(list), E_INVALIDARG);
+  elements[0] = {};
+}
+
 TEST_F(RangeInfoNode, SaysWhichListsItCantRead) {
   const auto created = condition(id, QESelectIfEqual, Variant());
   const SAFEARRAYBOUND bounds[] = {{1, 0}, {1, 0}};

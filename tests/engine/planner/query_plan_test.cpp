@@ -274,6 +274,20 @@ TEST_F(QueryPlans, ParametersHaveTheirDefaultsOrGivenValues) {
   EXPECT_EQ(latest.root->query->parts().parameterInputValues->size(), 0u);
 }
 
+TEST_F(QueryPlans, LinksOfAnUnknownKindAreNoConditionsOfAJoin) {
+  const auto joinLinks = [&] {
+    plan();
+    return describe(ask(latest.root->query->parts().joinInfo.get(), &IQEJoinNode::get_Links).get());
+  };
+  require({u"Ay", u"By"});
+  link(u"Ax", u"Bx", QEInnerJoin, QEUnknownLink);
+  link(u"Ay", u"By", QEInnerJoin, QEUnknownLink);
+  EXPECT_EQ(joinLinks(), "none");
+  link(u"Az", u"Bz");
+  link(u"Ax", u"Bz", QEInnerJoin, QEUnknownLink);
+  EXPECT_EQ(joinLinks(), "Az4Bz");
+}
+
 TEST_F(QueryPlans, TopNIsForTheRoot) {
   require({u"Ay", u"Ny"});
   link(u"Ax", u"Nx");

@@ -2,8 +2,11 @@
 #include <tvqe/query_trimmer.h>
 #include <tvqe/repository.h>
 
+#include <algorithm>
 #include <map>
 #include <memory>
+#include <random>
+#include <set>
 
 #include "core/getters.h"
 #include "engine/report_objects.h"
@@ -108,6 +111,11 @@ struct QueryTrimmer : testing::Test {
     EXPECT_EQ(trimmer->Trim(), result);
     return describe(ask(trimmer.get(), &IQTVQueryTrimmer::get_TableJoins).get());
   }
+  std::string trimAgain() {
+    trimmer->put_RequiredFields(required.get());
+    EXPECT_EQ(trimmer->Trim(), S_OK);
+    return describe(ask(trimmer.get(), &IQTVQueryTrimmer::get_TableJoins).get());
+  }
   std::string describe(IReportTableJoins* joins) {
     if (joins == this->joins.get()) return "untouched";
     std::string text;
@@ -157,9 +165,53 @@ TEST_F(QueryTrimmer, TrimsWhatItLeftOnceMore) {
   require({u"Az", u"Cz"});
   EXPECT_EQ(trim(), "B1C By4Cy, A2B Ax4Bx");
   require({u"Cz", u"Bz"});
-  trimmer->put_RequiredFields(required.get());
-  EXPECT_EQ(trimmer->Trim(), S_OK);
-  EXPECT_EQ(describe(ask(trimmer.get(), &IQTVQueryTrimmer::get_TableJoins).get()), "B1C By4Cy");
+  EXPECT_EQ(trimAgain(), "B1C By4Cy");
+}
+
+TEST_F(QueryTrimmer, KeepsEveryLinkOfACircleAgainAndAgain) {
+  join({{u"Ax", u"Bx"}});
+  join({{u"By", u"Cy"}});
+  join({{u"Ax", u"Cy"}});
+  require({u"Az", u"Bz", u"Cz"});
+  EXPECT_EQ(trim(), "B1C By4Cy Ax4Cy, A1B Ax4Bx");
+  EXPECT_EQ(trimAgain(), "A1C Ax4Cy Ax4Bx, B1C By4Cy");
+  EXPECT_EQ(trimAgain(), "A1B Ax4Bx Cy4By, A1C Ax4Cy");
+}
+
+// Whichever links there are, in whichever order and direction.
+TEST_F(QueryTrimmer, WhatItLeavesJoinsAllTablesThatAreNeededOrCompared) {
+  std::mt19937 random(1);
+  for (int round = 0; round < 300; ++round) {
+    std::vector<Comparison> links = {{u"Ab", u"Ba"}, {u"Ac", u"Ca"}, {u"Ad", u"Da"},
+                                     {u"Bc", u"Cb"}, {u"Bd", u"Db"}, {u"Cd", u"Dc"}};
+    std::ranges::shuffle(links, random);
+    links.resize(4 + random() % 3);  // which reach all tables
+    joins = make<ReportTableJoins>();
+    for (Comparison& link : links) {
+      if (random() % 2) std::swap(link.from, link.to);
+      join({link}, round % 2 && random() % 3 == 0 ? QELeftOuterJoin : QEInnerJoin);
+    }
+    std::vector<std::u16string> fields = {u"Az", u"Bz", u"Cz", u"Dz"};
+    std::ranges::shuffle(fields, random);
+    fields.resize(2 + random() % 3);
+    require(fields);
+
+    std::string left = trim();
+    for (int again = 0; again < 4 && left != "untouched"; ++again, left = trimAgain()) {
+      std::set<char> named, joined{static_cast<char>(fields[0][0])};
+      for (const auto& field : fields) named.insert(static_cast<char>(field[0]));
+      std::ranges::copy_if(left, std::inserter(named, named.end()), [](char c) { return c >= 'A' && c <= 'D'; });
+      for (std::size_t step = 0; step < named.size(); ++step) {
+        for (const auto& item :
+             static_cast<ReportTableJoins&>(*ask(trimmer.get(), &IQTVQueryTrimmer::get_TableJoins)).items) {
+          const auto& join = static_cast<ReportTableJoin&>(*item);
+          const char from = static_cast<char>(join.from[0]), to = static_cast<char>(join.to[0]);
+          if (joined.contains(from) || joined.contains(to)) joined.insert({from, to});
+        }
+      }
+      ASSERT_EQ(joined, named) << left;
+    }
+  }
 }
 
 TEST_F(QueryTrimmer, KeepsEnforcedJoins) {
@@ -187,12 +239,37 @@ TEST_F(QueryTrimmer, FormulasNeedAllTheirTables) {
   EXPECT_EQ(trim(), "A2B Ax4Bx");
 }
 
-// Both joins lead to the same table, and the report names its fields there by one alias.
+// Both joins lead to the same table, and its fields have an alias by which the report doesn't know it.
 TEST_F(QueryTrimmer, TellsAliasesOfOneTableApart) {
-  join({{u"Ex", u"Mx"}});
+  join({{u"Ex", u"Mx"}})->to = u"L";
   join({{u"Ey", u"My"}})->to = u"N";
   require({u"Ez", u"Nz"});
   EXPECT_EQ(trim(), "E1N Ey4My");
+}
+
+// In the join of two other tables, nothing would tell whose field it is.
+TEST_F(QueryTrimmer, AFieldOfAnUnknownAliasKeepsAJoinOfItsTable) {
+  join({{u"Mx", u"Bx"}})->from = u"A";
+  join({{u"By", u"Cy"}});
+  join({{u"Mx", u"Cy"}})->from = u"A";
+  require({u"Az", u"Bz", u"Cz"});
+  EXPECT_EQ(trim(), "B1C By4Cy, A1C Mx4Cy, A1B Mx4Bx");
+  require({u"Az", u"Cz"});
+  EXPECT_EQ(trimAgain(), "A1C Mx4Cy");
+}
+
+TEST_F(QueryTrimmer, LeavesTheJoinsWhenALinkDoesNotTellItsFields) {
+  const auto only = join({{u"Ax", u"Bx"}});
+  auto& link = static_cast<ReportFieldLink&>(*static_cast<ReportFieldLinks&>(*only->links).items[0]);
+  require({u"Az", u"Bz"});
+  for (ComPtr<IUnknown>* const field : {&link.from, &link.to}) {
+    const auto kept = std::exchange(*field, nullptr);
+    for (const HRESULT answer : {E_FAIL, S_OK}) {
+      link.answerWithoutField = answer;
+      EXPECT_EQ(trim(), "untouched");
+    }
+    *field = kept;
+  }
 }
 
 // Hosts compare field objects.

@@ -16,7 +16,7 @@ struct Tables : TablesTest {
 TEST_F(Tables, TableAskedForByNameIsFetchedAlone) {
   const auto orders = table(u" Orders ");
   ASSERT_TRUE(orders);
-  EXPECT_EQ(table(u"  ORDERS "), orders);
+  EXPECT_EQ(table(u"Orders"), orders);
   EXPECT_EQ(driver->countCalls("DbFetchTableInfoEx"), 1);
   EXPECT_EQ(driver->countCalls("DbFetchTableList"), 0);
 
@@ -68,6 +68,16 @@ TEST_F(Tables, TablesThatDifferInCaseAreAllListed) {
   EXPECT_EQ(names(ask(table(u"t").get(), &IQETable::get_Fields)), Names{u"B"});
 }
 
+TEST_F(Tables, AnotherLetterCaseDoesOnlyWhereTheDriverHasNoSuchTable) {
+  driver->tables = {{u"Twin", {{u"A"}}}, {u"twin", {{u"B"}}}};
+  const auto upper = table(u"Twin");
+  EXPECT_EQ(ask(list().findKnown(u"twin").get(), &IQETable::get_Name), u"twin");
+  EXPECT_EQ(ask(table(u"twin").get(), &IQETable::get_Name), u"twin");
+  EXPECT_EQ(table(u"  TWIN "), upper);
+  connection->Close();
+  EXPECT_EQ(table(u"TWIN"), upper);
+}
+
 TEST_F(Tables, RefreshLeavesWhatHostsHold) {
   auto orders = table(u"Orders");
   auto field = item<IQEField>(ask(orders.get(), &IQETable::get_Fields), Variant(0));
@@ -113,8 +123,11 @@ TEST_F(Tables, RecordsFindTheirTableByNameAndType) {
   const Tables added = find({{u"Orders", 1}, {u"Orders", 4}, {u"Orders", 1}});
   EXPECT_NE(added[0], added[1]);
   EXPECT_EQ(added[0], added[2]);
-  EXPECT_EQ(find({{u"orders", 4}, {u"Orders", 1}}), (Tables{added[1], added[0]}));
+  EXPECT_EQ(find({{u"Orders", 4}, {u"Orders", 1}}), (Tables{added[1], added[0]}));
   EXPECT_EQ(list().size(), 2u);
+  const Tables others = find({{u"orders", 4}, {u"orders", 1}});
+  EXPECT_EQ(list().size(), 4u);
+  EXPECT_EQ(find({{u"orders", 4}, {u"orders", 1}}), others);
 }
 
 }  // namespace
