@@ -43,6 +43,7 @@ Source::Source(std::u16string_view connectionString)
   const std::u16string name = text(SQL_DBMS_NAME);
   hasLooseTypes_ = name == u"SQLite";
   inventsDates_ = name == u"PostgreSQL";
+  endsAtResultWithoutColumns_ = (name == u"MariaDB" || name == u"MySQL") && !takesSeveralCommandsInOneText();
   endsPendingRows_ = number(SQL_MAX_CONCURRENT_ACTIVITIES) == 1 ||
                      number(SQL_CURSOR_ROLLBACK_BEHAVIOR, SQL_CB_PRESERVE) != SQL_CB_PRESERVE;
 }
@@ -87,6 +88,15 @@ bool Source::givesUtf8InAnyLocale() const {
   uselocale(current);
   freelocale(plain);
   return isRead && std::string_view(received.data()) == "\u00E9\U0001F600";
+}
+
+// MariaDB does so only with an option of the connection, which its driver doesn't tell.
+bool Source::takesSeveralCommandsInOneText() const {
+  std::string text = "DO 1; DO 2";
+  const Handle statement(SQL_HANDLE_STMT, connection_.get());
+  if (!SQL_SUCCEEDED(SQLExecDirect(statement.get(), narrow(text), SQL_NTS))) return false;
+  SQLMoreResults(statement.get());  // the second result would block the connection
+  return true;
 }
 
 bool Source::isOpen() const {

@@ -55,6 +55,10 @@ class Source {
   bool usesCursors() const;
   void useCursors(bool uses);
 
+  // Whether a result without columns is always a command's last one. MariaDB's driver then crashes when it is asked for
+  // the next result of a command that holds others, such as a trigger or an IF.
+  bool endsAtResultWithoutColumns() const { return endsAtResultWithoutColumns_; }
+
   // What the source says of itself: empty, or `otherwise`, when it doesn't.
   std::u16string text(SQLUSMALLINT information) const;
   SQLUINTEGER number(SQLUSMALLINT information, SQLUINTEGER otherwise = 0) const;
@@ -80,6 +84,7 @@ class Source {
   void connect(std::u16string_view connectionString);
   bool keepsEveryCharacter() const;
   bool givesUtf8InAnyLocale() const;
+  bool takesSeveralCommandsInOneText() const;
   void makeWayFor(const Statement& next) {
     if (pending_ && &pending_->statement != &next) pending_->setAsideFor(next);
   }
@@ -91,6 +96,7 @@ class Source {
   bool givesUtf8_ = false;
   bool hasLooseTypes_ = false;
   bool inventsDates_ = false;
+  bool endsAtResultWithoutColumns_ = false;
   bool endsPendingRows_ = false;
   mutable std::recursive_mutex calls_;
   std::set<Statement*> statements_;

@@ -101,9 +101,13 @@ void Statement::executeWithoutCursor() {
 }
 
 bool Statement::nextResult() {
-  columnCount_ = 0;
-  while (columnCount_ == 0 && call(SQLMoreResults) != SQL_NO_DATA) describe();
-  return columnCount_ != 0;
+  do {
+    const bool hadColumns = std::exchange(columnCount_, 0) != 0;
+    if (!hadColumns && source_->endsAtResultWithoutColumns()) return false;
+    if (call(SQLMoreResults) == SQL_NO_DATA) return false;
+    describe();
+  } while (columnCount_ == 0);
+  return true;
 }
 
 void Statement::describe() {
