@@ -88,16 +88,20 @@ Column::Column(Statement& statement, SQLUSMALLINT ordinal, std::uint32_t wantedT
   type_.name = statement.attributeText(ordinal, SQL_DESC_TYPE_NAME);
   type_.isUnsigned = statement.attribute(ordinal, SQL_DESC_UNSIGNED) == SQL_TRUE;
   name_ = statement.attributeText(ordinal, SQL_DESC_LABEL);
-  valueType_ = wantedType == QEUnknownValue ? valueTypeOf(type_) : wantedType;
+  const std::uint32_t ownType = valueTypeOf(type_);
+  valueType_ = wantedType == QEUnknownValue ? ownType : wantedType;
 
   const Source& source = statement.source();
   const auto plain = std::ranges::find(bufferTypes, valueType_, &BufferType::valueType);
   isPadded_ = (type_.type == SQL_CHAR || type_.type == SQL_WCHAR) && !source.hasLooseTypes();
   isCapital_ = type_.type == SQL_GUID && source.inventsDates();  // as PostgreSQL's driver gives it
-  mayHaveComma_ = isNumber(valueType_) && source.inventsDates();
+  mayHaveComma_ = isNumber(valueType_) && isNumber(ownType) && source.inventsDates();
   // In some locales, MariaDB's driver loses the fraction of a decimal that it makes a floating number.
   const bool isDecimal = type_.type == SQL_DECIMAL || type_.type == SQL_NUMERIC;
-  const bool needsText = source.hasLooseTypes() || (source.inventsDates() && isDateOrTime(valueType_)) ||
+  // The column may have got another type since the engine described it. ODBC drivers would cut its values to the wanted
+  // type without a word; a text tells whether they fit. A truth value fits any number.
+  const bool mayNotFit = ownType != valueType_ && !(ownType == QEBooleanValue && isNumber(valueType_));
+  const bool needsText = source.hasLooseTypes() || mayNotFit || (source.inventsDates() && isDateOrTime(valueType_)) ||
                          (isDecimal && valueType_ == QENumberValue);
   if (plain != std::end(bufferTypes) && !needsText) {
     bufferType_ = plain->type;

@@ -86,7 +86,14 @@ bool parseDecimal(VARIANT& value, std::string_view text) {
   return true;
 }
 
+// 3 for 3.00; any other text stays.
+std::string_view withoutZeroFraction(std::string_view number) {
+  const std::size_t last = number.find_last_not_of('0');
+  return last != number.npos && last > 0 && number[last] == '.' ? number.substr(0, last) : number;
+}
+
 bool parseInto(VARIANT& value, std::string_view text, std::uint32_t valueType) {
+  if (isWholeNumber(valueType)) text = withoutZeroFraction(text);
   switch (valueType) {
     case QEInt8sValue:
     case QEInt8uValue:
