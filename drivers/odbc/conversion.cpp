@@ -40,13 +40,13 @@ std::optional<double> parseDouble(std::string_view text) {
   double number = 0;
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
   if (end != text.data() + text.size()) return std::nullopt;
-  // Rounded to fewer digits, the largest number is too large.
+  // A source that rounds the largest double to fewer digits writes a number beyond it.
   const bool isTooLarge = error == std::errc::result_out_of_range && text.find("e-") == text.npos;
   if (isTooLarge) return std::copysign(std::numeric_limits<double>::max(), text.starts_with('-') ? -1.0 : 1.0);
   return error == std::errc{} ? std::optional(number) : std::nullopt;
 }
 
-// Digits with a point that fit 64 bits; others take the long way.
+// The quick way, for a plain decimal number whose digits fit 64 bits. False for any other text.
 bool setShortDecimal(VARIANT& value, std::string_view text) {
   DECIMAL decimal{};
   if (text.starts_with('-')) {
