@@ -30,7 +30,7 @@ std::uint32_t joinTypes(const Source& source) {
   return types;
 }
 
-// A blank stands for none.
+// Sources without quotes for names answer with a blank.
 std::uint32_t quotes(const Source& source) {
   const std::u16string quote = source.text(SQL_IDENTIFIER_QUOTE_CHAR);
   if (quote.empty() || quote[0] == u' ') return 0;
@@ -38,7 +38,7 @@ std::uint32_t quotes(const Source& source) {
   return std::uint32_t{quote[0]} << 16 | closing;
 }
 
-// What a source answers to a query of one value; nothing when it doesn't know the like.
+// The value of a query that gives a single one; nothing when the source refuses the query.
 std::optional<std::u16string> ask(std::shared_ptr<Source> source, std::u16string_view query) try {
   Statement statement(std::move(source));
   statement.prepare(query);
@@ -121,7 +121,8 @@ Dialect describeDialect(const std::shared_ptr<Source>& shared) {
   dialect.readsJson = dialect.hasLooseTypes && ask(shared, u"SELECT value FROM json_each('[\"\\u0027\"]')") == u"'";
   dialect.infersTypes =
       !dialect.hasLooseTypes && ask(shared, u"SELECT 1 WHERE CAST('0.5' AS MONEY) = '0.5'").has_value();
-  // A text that ends too early could let a value add to a command. Without an answer, the standard holds.
+  // A literal that ends too early would let a value add to the command, so the source is asked what it makes of two
+  // backslashes. Without an answer, a backslash is a plain character, as in standard SQL.
   dialect.hasBackslashEscapes = ask(shared, u"SELECT '\\\\'") == u"\\";
   dialect.hasStatistics = !source.hasLooseTypes();
   return dialect;

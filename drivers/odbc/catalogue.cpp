@@ -23,7 +23,8 @@ enum TableType : std::uint32_t {
   alias = 6,
 };
 
-// A part of what sources call their types of tables. All others are base tables.
+// A word in a source's name for a type of table, and the type that it means. Names without such a word mean base
+// tables.
 struct TypeName {
   std::u16string_view part;
   TableType type;
@@ -36,7 +37,7 @@ TableType tableTypeOf(std::u16string_view name) {
   return found == std::end(typeNames) ? baseTable : found->type;
 }
 
-// By what SQLProcedureColumns calls a column; 0 for a column of the result.
+// The QEParameterDirectionEnum for each COLUMN_TYPE of SQLProcedureColumns; 0 for a column of the result.
 constexpr std::uint32_t parameterDirections[] = {1, 1, 3, 0, 2, 4};
 
 Pattern orAny(const std::u16string& pattern) { return pattern.empty() ? std::nullopt : Pattern(pattern); }
@@ -46,7 +47,7 @@ std::u16string textOr(std::optional<std::u16string> text) { return std::move(tex
 
 enum class LetterCase { Any, Same };
 
-// Whether the source gave a table for the name, and not only for its pattern.
+// Whether `found` has the wanted name. Sources take names as patterns, and so may list other tables, too.
 bool isOf(const TableName& wanted, const TableName& found, LetterCase letterCase = LetterCase::Any) {
   const auto matches = [&](const std::u16string& name, const std::u16string& other) {
     return name.empty() || (letterCase == LetterCase::Same ? name == other : equalNoCase(name, other));
@@ -80,11 +81,11 @@ Owned<DbNameList> makeQualifier(std::u16string_view name) {
   return qualifier;
 }
 
-// Some drivers tell less of a column here than of a result.
+// Some ODBC drivers describe a column less exactly in their catalogue than in a result.
 void correct(SourceType& type) {
   const std::u16string name = toLower(type.name);
   type.isUnsigned = name.find(u"unsigned") != name.npos || name == u"oid" || name == u"xid";
-  // MariaDB's takes floating numbers with a limit of digits for decimal ones.
+  // MariaDB's driver takes floating numbers with a limit of digits for decimal ones.
   const bool isFloat = name.starts_with(u"float");
   if (type.type != SQL_DECIMAL || !(isFloat || name.starts_with(u"double"))) return;
   type.type = isFloat ? SQL_REAL : SQL_DOUBLE;
@@ -163,7 +164,7 @@ std::vector<Owned<DbTableInfo>> Catalogue::tables(const DbFetchTableOptions* opt
   return result;
 }
 
-// The source's own names of the types, as it wants them in a list.
+// The source's own names of the wanted types of tables, as the list that SQLTables takes.
 std::u16string Catalogue::tableTypes(const Wanted& wanted) const {
   std::set<std::u16string> names{u"SYSTEM TABLE"};  // not every source lists it
   Statement statement(source_);
@@ -194,7 +195,7 @@ void Catalogue::listTables(const Wanted& wanted, std::vector<Owned<DbTableInfo>>
   }
 }
 
-// Sources list what they are built from among the procedures, but not among the schemas.
+// Sources list the procedures of their system schemas, too, though they don't list these schemas.
 void Catalogue::listProcedures(const Wanted& wanted, std::vector<Owned<DbTableInfo>>& tables) const {
   if (!hasProcedures_ || !wanted.includesType[storedProcedure]) return;
   const std::vector<std::u16string> userSchemas = levels_.hasSchemas ? schemas() : std::vector<std::u16string>();
@@ -219,7 +220,7 @@ TableName Catalogue::readName(Statement& statement, SQLUSMALLINT column) const {
   return name;
 }
 
-// Sources differ in how they take the escape character itself, so that any character may stand for it.
+// Sources differ in how an escape character within a name is escaped, so the pattern matches any character there.
 std::u16string Catalogue::patternOf(std::u16string_view name) const {
   std::u16string result;
   for (const char16_t character : name) {
@@ -237,7 +238,7 @@ TableName Catalogue::patternOf(const TableName& name) const {
 std::optional<Owned<DbTableInfo>> Catalogue::findTable(std::u16string_view name, std::uint32_t type) const {
   // What looks like a qualified name may be a plain one with dots.
   for (const TableName& table : {TableName::parse(name, levels_), TableName{{}, {}, std::u16string(name)}}) {
-    if (table.name.empty()) continue;  // which would stand for any
+    if (table.name.empty()) continue;  // an empty name would match every table
     Wanted wanted;
     wanted.name = table;
     wanted.pattern = patternOf(table);
@@ -259,7 +260,7 @@ std::optional<Owned<DbTableInfo>> Catalogue::findTable(std::u16string_view name,
 
 std::vector<Catalogue::Column> Catalogue::columns(const DbTableInfo& table) const {
   const TableName name = TableName::of(table, levels_);
-  const TableName pattern = patternOf(name);  // but there is none for a catalogue
+  const TableName pattern = patternOf(name);  // ODBC takes the catalogue's name as it is, not as a pattern
   const bool isProcedure = table.tableType == storedProcedure;
   Statement statement(source_);
   if (isProcedure) {
@@ -271,7 +272,7 @@ std::vector<Catalogue::Column> Catalogue::columns(const DbTableInfo& table) cons
   }
 
   std::vector<Column> result;
-  bool isExact = false;  // if not, the source doesn't tell the cases of letters apart
+  bool isExact = false;  // the table's name matches in letter case, too; not every source tells cases apart
   std::int64_t lastOrdinal = -1;
   while (statement.fetch()) {
     const TableName found = readName(statement, 1);
@@ -294,7 +295,8 @@ std::vector<Catalogue::Column> Catalogue::columns(const DbTableInfo& table) cons
     column.isNullable = statement.number(next++) != SQL_NO_NULLS;
     column.description = textOr(statement.text(next));
     if (isProcedure) {
-      // The next one of that name, with other parameters, starts again. Columns of the result needn't be counted.
+      // The ordinals start again at the next procedure of that name, which has other parameters. Columns of the result
+      // may have no ordinals.
       const bool isOfResult = column.kind == SQL_RESULT_COL;
       const bool isBehindResult = !result.empty() && result.back().kind == SQL_RESULT_COL;
       const std::int64_t ordinal = statement.number(18).value_or(lastOrdinal + 1);
@@ -371,7 +373,7 @@ std::vector<Catalogue::Index> Catalogue::indexes(const TableName& table) const {
     }
   }
 
-  // Some sources give the key's columns in the order of the table, and all those of its index in their own.
+  // Some sources list the primary key's columns in the table's order; the key's index has them in the key's order.
   for (Index& index : indexes) {
     index.isPrimaryKey = index.isUnique && std::ranges::is_permutation(index.columns, primaryKey.columns);
   }

@@ -23,7 +23,7 @@ class Catalogue {
   explicit Catalogue(std::shared_ptr<Source> source);
 
   TableLevels levels() const { return levels_; }
-  // Those at the top, or in the catalogue that `parent` names.
+  // The outermost catalogues or schemas, or the schemas in the catalogue that `parent` names.
   std::vector<Owned<DbNameList>> qualifiers(const DbNameList* parent) const;
 
   // `onlyDirect` leaves out the tables that are in a further level below the qualifier.
@@ -41,10 +41,10 @@ class Catalogue {
                                                    const DbTableInfo* foreignKeyTable) const;
 
  private:
-  // Empty parts stand for any.
+  // Which tables to list. An empty part of a name matches any.
   struct Wanted {
     TableName name;
-    TableName pattern;  // for which the source may give more than the name
+    TableName pattern;  // what the source is asked for; it may match more tables than the name
     std::uint32_t maximum = 0;
     bool includesType[7] = {false, true, true, true, true, true, true};
   };
@@ -57,7 +57,7 @@ class Catalogue {
   };
   struct Column {
     std::u16string name;
-    std::int64_t kind = SQL_RESULT_COL;  // or what a procedure takes the column for
+    std::int64_t kind = SQL_RESULT_COL;  // or the direction of a procedure's parameter
     SourceType type;
     bool isNullable = true;
     std::u16string description;

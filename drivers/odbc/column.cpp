@@ -13,10 +13,11 @@
 namespace tv::odbc {
 namespace {
 
-// Values that are longer than this are fetched again in one piece.
+// In bytes. A value that is longer than its cell is read again, whole.
 constexpr std::size_t longestCell = 4096;
 
-// A time comes as a text: it may be a span of more than a day, or a negative one.
+// The C types in which values of fixed size are fetched. Times are missing: they come as texts, since they may be spans
+// of more than a day, or negative ones.
 struct BufferType {
   std::uint32_t valueType;
   SQLSMALLINT type;
@@ -41,7 +42,7 @@ std::size_t terminatorSize(SQLSMALLINT bufferType) {
   return bufferType == SQL_C_WCHAR ? sizeof(SQLWCHAR) : bufferType == SQL_C_CHAR ? 1 : 0;
 }
 
-// Of X'41FF'; what isn't one stays.
+// The bytes that a literal such as X'41FF' stands for. Any other text is returned as it is.
 std::string bytesOfLiteral(std::string_view text) {
   if (!text.starts_with("X'") || !text.ends_with('\'')) return std::string(text);
   std::string bytes((text.size() - 3) / 2, '\0');
@@ -77,7 +78,7 @@ double writtenNumber(float number) {
 
 Column::Column(Statement& statement, SQLUSMALLINT ordinal, std::uint32_t wantedType, std::size_t offset)
     : ordinal_(ordinal), offset_(offset) {
-  SQLCHAR ignoredName[256];  // drivers insist on giving it
+  SQLCHAR ignoredName[256];  // drivers insist on a buffer for the name
   SQLSMALLINT ignored = 0;
   SQLULEN size = 0;
   SQLSMALLINT digits = 0;
@@ -88,16 +89,20 @@ Column::Column(Statement& statement, SQLUSMALLINT ordinal, std::uint32_t wantedT
   type_.name = statement.attributeText(ordinal, SQL_DESC_TYPE_NAME);
   type_.isUnsigned = statement.attribute(ordinal, SQL_DESC_UNSIGNED) == SQL_TRUE;
   name_ = statement.attributeText(ordinal, SQL_DESC_LABEL);
-  valueType_ = wantedType == QEUnknownValue ? valueTypeOf(type_) : wantedType;
+  const std::uint32_t ownType = valueTypeOf(type_);
+  valueType_ = wantedType == QEUnknownValue ? ownType : wantedType;
 
   const Source& source = statement.source();
   const auto plain = std::ranges::find(bufferTypes, valueType_, &BufferType::valueType);
   isPadded_ = (type_.type == SQL_CHAR || type_.type == SQL_WCHAR) && !source.hasLooseTypes();
-  isCapital_ = type_.type == SQL_GUID && source.inventsDates();  // as PostgreSQL's driver gives it
-  mayHaveComma_ = isNumber(valueType_) && source.inventsDates();
+  isGuidInCapitals_ = type_.type == SQL_GUID && source.inventsDates();  // only PostgreSQL's driver does so
+  mayHaveComma_ = isNumber(valueType_) && isNumber(ownType) && source.inventsDates();
   // In some locales, MariaDB's driver loses the fraction of a decimal that it makes a floating number.
   const bool isDecimal = type_.type == SQL_DECIMAL || type_.type == SQL_NUMERIC;
-  const bool needsText = source.hasLooseTypes() || (source.inventsDates() && isDateOrTime(valueType_)) ||
+  // The column may have got another type since the engine described it. ODBC drivers would cut its values to the wanted
+  // type without a word; a text tells whether they fit. A truth value fits any number.
+  const bool mayNotFit = ownType != valueType_ && !(ownType == QEBooleanValue && isNumber(valueType_));
+  const bool needsText = source.hasLooseTypes() || mayNotFit || (source.inventsDates() && isDateOrTime(valueType_)) ||
                          (isDecimal && valueType_ == QENumberValue);
   if (plain != std::end(bufferTypes) && !needsText) {
     bufferType_ = plain->type;
@@ -106,9 +111,9 @@ Column::Column(Statement& statement, SQLUSMALLINT ordinal, std::uint32_t wantedT
     return;
   }
   // Decimals come as texts, too, since those have all digits.
-  bufferType_ = valueType_ == QEBlobValue                                  ? SQL_C_BINARY
-                : isText(valueType_) && !source.givesUtf8() && !isCapital_ ? SQL_C_WCHAR
-                                                                           : SQL_C_CHAR;
+  bufferType_ = valueType_ == QEBlobValue                                         ? SQL_C_BINARY
+                : isText(valueType_) && !source.givesUtf8() && !isGuidInCapitals_ ? SQL_C_WCHAR
+                                                                                  : SQL_C_CHAR;
   const std::size_t characters = type_.size > 0 ? static_cast<std::size_t>(type_.size) + 1 : longestCell;
   width_ = std::min(characters, longestCell / 4) * 4;
   longest_ = width_ - terminatorSize(bufferType_);
@@ -163,7 +168,7 @@ void Column::convert(std::string_view bytes, std::uint32_t type, VARIANT& value)
 }
 
 bool Column::write(std::string_view bytes, std::uint32_t type, FieldBuffer& buffer) const {
-  if (type == QEStringValue && valueType_ == QEStringValue && !isCapital_) {
+  if (type == QEStringValue && valueType_ == QEStringValue && !isGuidInCapitals_) {
     if (bufferType_ == SQL_C_WCHAR) buffer.writeText(wideText(bytes));
     else buffer.writeText(bytes);
     return true;
@@ -200,7 +205,7 @@ void Column::convertDate(std::string_view bytes, VARIANT& value) const {
 
 void Column::convert(std::string_view bytes, VARIANT& value) const {
   if (isDateOrTime(valueType_)) return convertDate(bytes, value);
-  if (isCapital_) return setText(value, toLower(fromUtf8(bytes)));
+  if (isGuidInCapitals_) return setText(value, toLower(fromUtf8(bytes)));
   switch (bufferType_) {
     case SQL_C_UTINYINT:
       if (valueType_ == QEBooleanValue) {

@@ -18,23 +18,24 @@ namespace tv::odbc {
 // and behind it a cell, whose bytes are as the source writes them.
 class Column {
  public:
-  // `wantedType` is what the engine takes the column for, when it knows. The offset is that of its place.
+  // `wantedType` is the engine's type of the field, or QEUnknownValue. `offset` is where the column's place begins in a
+  // row.
   Column(Statement& statement, SQLUSMALLINT ordinal, std::uint32_t wantedType, std::size_t offset = 0);
 
   const std::u16string& name() const { return name_; }
   const SourceType& type() const { return type_; }
   std::uint32_t valueType() const { return valueType_; }
   Owned<DbFieldInfo> describe() const;
-  // For an expression of which the source told nothing, when its values have told it.
+  // For an expression that the source describes without a type, once its values have shown one.
   void setType(SQLSMALLINT type);
 
-  // Whether a value may be longer than its cell, and whether it may as the source describes the column.
+  // canBeCut(): values vary in length, so one may exceed its cell. isLong(): the column's declared size allows that.
   bool canBeCut() const { return isVariable_; }
   bool isLong() const {
     return isVariable_ && (type_.size <= 0 || static_cast<std::size_t>(type_.size) * 4 > longest_);
   }
 
-  // The offset behind its place.
+  // The offset in a row at which the next column's place begins.
   std::size_t end() const {
     return offset_ + sizeof(SQLLEN) + (width_ + alignof(SQLLEN) - 1) / alignof(SQLLEN) * alignof(SQLLEN);
   }
@@ -45,21 +46,21 @@ class Column {
     // A length that the source doesn't know is negative, too.
     return isVariable_ && !isNull(row) && static_cast<std::size_t>(length(row)) > longest_;
   }
-  // A value that is neither of them.
+  // The bytes of a value that is neither null nor cut.
   std::string_view cell(const std::byte* row) const {
     const std::size_t size = isVariable_ ? static_cast<std::size_t>(length(row)) : width_;
     const std::string_view bytes(reinterpret_cast<const char*>(row + offset_ + sizeof(SQLLEN)), size);
     return isPadded_ ? withoutPadding(bytes) : bytes;
   }
-  // Writes a value as the source does, and only its length when it doesn't fit: false.
+  // Puts a value into a row as a fetch would. One that doesn't fit its cell leaves only its length, and gives false.
   bool write(std::byte* row, std::optional<std::string_view> value) const;
 
   // Reads a value of any length in the source's current row; none for a null.
   std::optional<std::string> readWhole(Statement& statement) const;
 
-  // `value` is empty before.
+  // Makes a value of the type from a cell's bytes; one that the type can't hold keeps another. `value` must be empty.
   void convert(std::string_view bytes, std::uint32_t type, VARIANT& value) const;
-  // The same to a host's buffer; false for what is an empty value.
+  // Converts a cell's bytes into a host's buffer; false if they make an empty value.
   bool write(std::string_view bytes, std::uint32_t type, FieldBuffer& buffer) const;
 
  private:
@@ -79,15 +80,16 @@ class Column {
   std::uint32_t valueType_;
   SQLSMALLINT bufferType_;
   std::size_t width_;
-  std::size_t longest_;  // value that fits, without the terminator
+  std::size_t longest_;  // in bytes, without the terminator: what fits the cell
   bool isVariable_;
-  bool isPadded_;      // with blanks, up to a fixed length
-  bool mayHaveComma_;  // in numbers: PostgreSQL's driver writes them as people do where the process runs
-  bool isCapital_;     // though the source has small letters
+  bool isPadded_;          // with blanks, up to a fixed length
+  bool mayHaveComma_;      // in numbers: PostgreSQL's driver writes them as people do where the process runs
+  bool isGuidInCapitals_;  // though the source has small letters
   std::size_t offset_;
 };
 
-// Those of a statement's result, side by side in a row. Types that the engine doesn't know are missing or unknown.
+// The columns of a statement's result, side by side in a row. Where `wantedTypes` is too short or has QEUnknownValue, a
+// column has the type that the source describes.
 std::vector<Column> columnsOf(Statement& statement, std::span<const std::uint32_t> wantedTypes);
 
 }  // namespace tv::odbc

@@ -53,8 +53,8 @@ bool isNamedLikeOutput(Rowset& rows, const DbQueryDefinition& query) {
   return column == fields.size();
 }
 
-// What gives the column's value, in place of its name. Some values lose a part on their way, unless the source itself
-// writes them as texts. SQLite's last digit isn't always right, so it writes more than a number has.
+// The expression that selects the whole value of the column called `name`. Some values lose a part on their way, unless
+// the source itself writes them as texts. SQLite's last digit isn't always right, so it writes more than a number has.
 std::u16string wholeValueOf(const Source& source, const Column& column, const std::u16string& name) {
   const SQLSMALLINT type = column.type().type;
   if (source.hasLooseTypes() && column.valueType() == QENumberValue)
@@ -65,7 +65,7 @@ std::u16string wholeValueOf(const Source& source, const Column& column, const st
   return name;
 }
 
-// What sources write to the parameters themselves isn't always of their type.
+// Takes the output parameters' values from their row: what sources write to the bound parameters may have another type.
 void takeOutput(Rowset& row, const DriverQuery& query) {
   row.readRecord(DbRead_First, 0, true);
   DbHandle column = 0;
@@ -143,8 +143,9 @@ std::vector<Owned<DbFieldInfo>> Connection::fetchTableFields(const DbTableInfo& 
   return fields.empty() ? describeResult(table) : std::move(fields);
 }
 
-// SQLite's driver looks through the whole list of tables for the columns of one, and leaves out computed ones. Results
-// have them all, but of a name with a point only what stands behind it, and a length for texts without one.
+// SQLColumns of SQLite's driver looks through all tables, and leaves out computed columns. So the types come from a
+// SELECT. That cuts names at a point and invents lengths for texts, so PRAGMA table_xinfo tells names and which have a
+// length.
 std::vector<Owned<DbFieldInfo>> Connection::fieldsOfLooseTypes(const DbTableInfo& table) {
   const Execution execution(*this);
   const std::shared_ptr<Statement>& result = execution.statement;
@@ -186,7 +187,7 @@ std::vector<Owned<DbFieldInfo>> Connection::describeResult(const DbTableInfo& pr
     statement->prepare(writeQuery(dialect_, *query, nullptr).text);
     statement->describe();
   } catch (const DriverError&) {
-    return {};  // it is called in another way, which tells when it has run
+    return {};  // it needs a plain call, whose columns are known only once it has run
   }
   return Rowset(statement, {}).fetchRowsetFields();
 }
@@ -210,7 +211,7 @@ bool Connection::comparesTextsByLetter() {
   return *comparesTextsByLetter_;
 }
 
-// What was answered once stays, for the engine may bring back a command that was written with it.
+// Remembers the answer for each column: the engine may bring back a command that was written by that answer.
 Dialect::ColumnQuestion Connection::askedOnce(Dialect::ColumnQuestion ask) const {
   std::map<std::pair<std::u16string, std::u16string>, bool> answers;  // by table and column
   return [this, ask = std::move(ask), answers](const DbTableInfo& table, std::u16string_view column) mutable {
@@ -246,10 +247,10 @@ std::unique_ptr<DriverRowset> Connection::executeQuery(const DriverQuery& query)
   const std::u16string_view commandText = textOf(query.commandText);
   if (hasDefinition && (commandText.empty() || !takeBuiltCommand(commandText)))
     sql = writeQuery(dialect_, *query.definition, query.options);
-  // Its last line may be a comment, and PostgreSQL's driver writes more behind the command.
+  // The command's last line may be a comment, and PostgreSQL's driver writes more behind the command.
   if (!commandText.empty() && commandText != sql.text) sql = {std::u16string(commandText) + u'\n', {}};
 
-  const auto lock = source_->lock();  // until the rowset sees to its rows
+  const auto lock = source_->lock();  // until the rowset has registered its rows as pending
 
   Rowset::Options options;
   options.scrolls = query.options && (query.options->scrollableCursorRequired || query.options->bookmarksRequired);
@@ -351,7 +352,7 @@ void Connection::executeForTexts(Statement& statement, const std::u16string& tex
     result.columns = std::move(columns);
   } catch (const DriverError&) {
     if (mayHaveRun && !statement.wasNotUnderstood() && !statement.wasNotSupported()) throw;
-    statement.prepare(text);  // which has no place there
+    statement.prepare(text);  // the command can't stand in a subquery: run it as it is
     statement.execute();
   }
 }
@@ -374,8 +375,8 @@ std::unique_ptr<Rowset> Connection::runCommand(const std::shared_ptr<Statement>&
   }
 }
 
-// Not every source knows ODBC's call for all that it can call. A procedure that may have run, and failed at a command
-// of its own, isn't called again: as a query only functions are.
+// Not every source knows ODBC's call for all that it can call. So a SELECT is tried, which only runs functions, and
+// then a CALL. The CALL is left out if the procedure may have run already, and failed at a command of its own.
 std::unique_ptr<Rowset> Connection::runPlainCall(const std::shared_ptr<Statement>& statement, const DriverQuery& query,
                                                  Rowset::Options& result, std::optional<DriverError> failure,
                                                  bool mayHaveRun) {
@@ -430,8 +431,8 @@ std::u16string Connection::askForTypes(Statement& statement, const std::u16strin
 
 void Connection::cancelQuery(DriverRowset* rowset) {
   if (rowset) return static_cast<Rowset*>(rowset)->cancel();
-  const std::lock_guard lock(executingMutex_);  // what comes later isn't meant
-  // Those that wait for the first one must not begin when that ends.
+  const std::lock_guard lock(executingMutex_);  // statements that begin later aren't canceled
+  // The latest first: statements that wait for the running one must not begin when it ends.
   for (Statement* const statement : executing_ | std::views::reverse) statement->cancel();
 }
 

@@ -48,7 +48,7 @@ class Connection final : public DriverConnection {
   bool comparesTextsByLetter();
 
  private:
-  // A call that runs commands, from its beginning on: a cancel without a rowset ends it.
+  // Holds the statement of a call that runs commands, and lists it for cancelQuery(nullptr) while the call lasts.
   class Execution {
    public:
     explicit Execution(Connection& connection);
@@ -62,13 +62,15 @@ class Connection final : public DriverConnection {
   };
 
   Dialect::ColumnQuestion askedOnce(Dialect::ColumnQuestion ask) const;
-  // Whether it was built last and needs no parameters: then there is no need to write it again.
+  // Whether `text` is what buildCommand() built last, and has no parameters: then it needn't be written again.
   bool takeBuiltCommand(std::u16string_view text);
-  // A text with the same result, behind which stand the types of those columns that have none.
+  // A command with the columns of `text`, followed by typeof() of each that has no type; `untyped` gets their
+  // positions.
   std::u16string askForTypes(Statement& statement, const std::u16string& text, std::vector<std::size_t>& untyped) const;
   void executeForTexts(Statement& statement, const std::u16string& text, Rowset::Options& result);
-  // Runs what was prepared. `result` says how its rows are to be read. Those of a call with output are returned, for
-  // the statement goes on to what stands behind them.
+  // Runs the prepared statement; `result` says how its rows are to be read. Returns null and leaves the rows in the
+  // statement, except for a call with output parameters: its rows are returned, since the statement goes on to the
+  // output.
   std::unique_ptr<Rowset> run(const std::shared_ptr<Statement>& statement, const SqlStatement& sql,
                               const DriverQuery& query, Rowset::Options& result);
   std::unique_ptr<Rowset> runCommand(const std::shared_ptr<Statement>& statement, const SqlStatement& sql,
@@ -82,7 +84,7 @@ class Connection final : public DriverConnection {
   std::optional<Catalogue> catalogue_;
   Dialect dialect_;
   std::u16string serverName_;
-  std::optional<bool> comparesTextsByLetter_;  // once it was asked for
+  std::optional<bool> comparesTextsByLetter_;  // empty until the source was asked
   std::mutex builtCommandMutex_;
   std::u16string builtCommand_;
   std::mutex executingMutex_;

@@ -40,13 +40,13 @@ std::optional<double> parseDouble(std::string_view text) {
   double number = 0;
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
   if (end != text.data() + text.size()) return std::nullopt;
-  // Rounded to fewer digits, the largest number is too large.
+  // A source that rounds the largest double to fewer digits writes a number beyond it.
   const bool isTooLarge = error == std::errc::result_out_of_range && text.find("e-") == text.npos;
   if (isTooLarge) return std::copysign(std::numeric_limits<double>::max(), text.starts_with('-') ? -1.0 : 1.0);
   return error == std::errc{} ? std::optional(number) : std::nullopt;
 }
 
-// Digits with a point that fit 64 bits; others take the long way.
+// The quick way, for a plain decimal number whose digits fit 64 bits. False for any other text.
 bool setShortDecimal(VARIANT& value, std::string_view text) {
   DECIMAL decimal{};
   if (text.starts_with('-')) {
@@ -86,7 +86,14 @@ bool parseDecimal(VARIANT& value, std::string_view text) {
   return true;
 }
 
+// 3 for 3.00; any other text stays.
+std::string_view withoutZeroFraction(std::string_view number) {
+  const std::size_t last = number.find_last_not_of('0');
+  return last != number.npos && last > 0 && number[last] == '.' ? number.substr(0, last) : number;
+}
+
 bool parseInto(VARIANT& value, std::string_view text, std::uint32_t valueType) {
+  if (isWholeNumber(valueType)) text = withoutZeroFraction(text);
   switch (valueType) {
     case QEInt8sValue:
     case QEInt8uValue:

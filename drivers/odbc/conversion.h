@@ -10,7 +10,7 @@
 
 #include "odbc/odbc_api.h"
 
-// From what a source gives to empty VARIANTs.
+// Turns what a source delivers into VARIANTs, which must be empty before.
 namespace tv::odbc {
 
 void setText(VARIANT& value, std::u16string_view text);
@@ -20,7 +20,7 @@ void setInteger(VARIANT& value, std::int64_t number);    // as a decimal
 void setUnsigned(VARIANT& value, std::uint64_t number);  // as a decimal
 void setDateTime(VARIANT& value, const DbDateTime& dateTime);
 
-// In whole milliseconds, since the engine gives no more back when it looks for the value.
+// Times are cut to whole milliseconds, since the engine's criteria have no finer ones to find the row again by.
 // None for what no date of a VARIANT can be: it has the years from 100 to 9999.
 std::optional<DbDateTime> dateTimeOf(const SQL_DATE_STRUCT& date);
 std::optional<DbDateTime> dateTimeOf(const SQL_TIMESTAMP_STRUCT& timestamp);
@@ -30,7 +30,8 @@ std::optional<DbDateTime> parseDateTime(std::string_view text);
 std::u16string textOf(const SQL_DATE_STRUCT& date);
 std::u16string textOf(const SQL_TIMESTAMP_STRUCT& timestamp);
 
-// A text as a value of the type, which is none of dates or times. What is none of that type stays a text.
+// Parses a text as a number or truth value of the type; not for dates and times. A number that the type can't hold
+// becomes a decimal or a floating one, and any other text stays a text.
 void setParsed(VARIANT& value, std::string_view text, std::uint32_t valueType);
 
 // Converts in place, if the value can be one of the type.

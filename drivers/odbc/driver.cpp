@@ -13,7 +13,7 @@ namespace {
 class OdbcDriver final : public Driver {
  public:
   // The driver manager finds out where its settings are at its first use. A second thread that comes meanwhile finds
-  // none, and then nobody does for 20 seconds. Each of its two libraries does so.
+  // none, and then nobody does for 20 seconds. Both of its libraries, odbc and odbcinst, do so.
   OdbcDriver() {
     const Handle environment(SQL_HANDLE_ENV, nullptr);
     char ignored[2];

@@ -210,7 +210,7 @@ void Parameter::takeDecimal(const Source& source, const DECIMAL& decimal) {
 }
 
 void Parameter::takeDateTime(const Source& source, std::uint32_t type, const DbDateTime& dateTime) {
-  // SQLite compares them as texts, and elsewhere ODBC's form of a time has no fraction.
+  // SQLite compares dates and times as texts, and elsewhere ODBC's form of a time has no fraction.
   const bool needsText = source.hasLooseTypes() || (type == QETimeValue && dateTime.nanoseconds);
   if (needsText) return takeText(source, dateTimeText(type, dateTime));
   const SQL_DATE_STRUCT date = dateOf(dateTime);
@@ -231,7 +231,7 @@ void Parameter::takeDateTime(const Source& source, std::uint32_t type, const DbD
   }
 }
 
-// A value that comes back may be longer than the one that goes there.
+// For an output parameter, whose value may come back longer than it was sent.
 void Parameter::makeRoom(const Source& source, const DbParameterInfo& description) {
   const bool isPlain = DbGetValueTypeSize(description.valueType) && description.valueType != QEDecimalValue &&
                        description.valueType != QECurrencyValue && description.valueType != QEBlobValue;

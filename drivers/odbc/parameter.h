@@ -9,11 +9,11 @@
 namespace tv::odbc {
 
 bool isOutput(const DbParameterInfo& description);
-// What a parameter gives back that came as a value of a row.
+// An output parameter's value, where the source delivered it in a row.
 Owned<DbValue> outputOf(const VARIANT& value);
 
-// A value that travels beside a statement instead of in its text. It must stay in its place until the
-// statement was executed.
+// A value that travels beside a statement instead of in its text. ODBC keeps its address, so it must not move between
+// bind() and the statement's execution.
 class Parameter {
  public:
   // The value is a single one, or empty for a null. `description` is given for a parameter of a

@@ -12,8 +12,8 @@
 
 namespace tv::odbc {
 
-// Rows of a result that follow each other, numbered from 1. Values that are longer than their cells stand
-// beside them.
+// Rows of a result that follow each other, numbered from 1. Values that are longer than their cells are kept apart, as
+// long values.
 class RowBlock {
  public:
   explicit RowBlock(std::span<const Column> columns);
@@ -23,7 +23,7 @@ class RowBlock {
   bool contains(std::int64_t number) const { return number >= first_ && number < end(); }
   std::size_t rowSize() const { return rowSize_; }
   std::size_t room() const { return capacity_ - count_; }
-  bool isFull() const { return count_ == capacity_ || sizeOfLongValues_ > mostLongValues; }
+  bool isFull() const { return count_ == capacity_ || sizeOfLongValues_ > mostLongValueBytes; }
 
   void restart(std::int64_t first);
   // Holds no row. SQLite's driver, when it reads a value again, writes the length to the bound row, too.
@@ -38,12 +38,12 @@ class RowBlock {
   const std::string* longValue(std::int64_t number, std::size_t column) const;
   const std::string& addLongValue(std::int64_t number, std::size_t column, std::string value);
 
-  // Only the bytes that values have.
+  // The block as bytes for a file, without the unused room of its cells.
   std::string save() const;
   void load(std::string_view saved);
 
  private:
-  static constexpr std::size_t mostLongValues = 1024 * 1024;  // in bytes, after which a block is full
+  static constexpr std::size_t mostLongValueBytes = 1024 * 1024;  // beyond which a block is full
 
   const std::span<const Column> columns_;
   const std::size_t rowSize_;

@@ -16,7 +16,7 @@ class RowFile {
 
   void add(const RowBlock& block);
   bool contains(std::int64_t number) const { return find(number) != blocks_.end(); }
-  // Gets the block that has the row.
+  // Fills `block` with the saved block that holds the row.
   void load(std::int64_t number, RowBlock& block);
 
  private:

@@ -13,7 +13,8 @@ constexpr std::int64_t rowsPerFetch = 1000;
 
 Rows::Rows(std::shared_ptr<Statement> statement, const std::vector<Column>& columns, std::int64_t maximum)
     : PendingRows(*statement), statement_(std::move(statement)), columns_(columns), maximum_(maximum), block_(columns) {
-  // Where values can't be read again, those that may be long are read only once, and in their order.
+  // Where SQLGetData can't read a bound column again, columns are bound only up to the first that can be cut. The
+  // others are read with SQLGetData, in their order.
   constexpr SQLUINTEGER readsAgain = SQL_GD_ANY_COLUMN | SQL_GD_ANY_ORDER | SQL_GD_BOUND;
   Source& source = statement_->source();
   const bool canReadAgain = (source.number(SQL_GETDATA_EXTENSIONS) & readsAgain) == readsAgain;
@@ -50,7 +51,7 @@ bool Rows::goTo(std::int64_t number) {
       if (file_ && file_->contains(number)) {
         keepBlock();
         file_->load(number, block_);
-        isKept_ = true;
+        isBlockInFile_ = true;
       } else if (!hasEnded_) {
         fetchOn();
       } else if (failure_) {
@@ -100,11 +101,11 @@ std::optional<std::string_view> Rows::value(std::size_t column) {
 }
 
 void Rows::fetchOn() {
-  const bool canGrow = block_.end() == fetched_ + 1 && !block_.isFull() && !isKept_ && !hasUnreadValues_;
+  const bool canGrow = block_.end() == fetched_ + 1 && !block_.isFull() && !isBlockInFile_ && !hasUnreadValues_;
   if (!canGrow) {
     keepBlock();
     block_.restart(fetched_ + 1);
-    isKept_ = false;
+    isBlockInFile_ = false;
   }
   fetch(block_, rowsAtOnce_);
   rowsAtOnce_ = std::min(4 * rowsAtOnce_, rowsPerFetch);  // the first rows don't wait for many others
@@ -117,8 +118,8 @@ void Rows::fetch(RowBlock& block, std::int64_t count) {
   try {
     bind(hasOffset_ ? block.spareRow() : block.next());
     if (usesArrays_) return fetchArrays(block, end);
-    // All of a row but what stands beside its cells.
-    bool isRowThere = false;
+    // `fetchRows` stops at a row that still lacks unbound columns or cut values, and leaves it to be completed below.
+    bool isRowIncomplete = false;
     const auto fetchRows = [&](SQLHSTMT handle) -> SQLRETURN {
       while (fetched_ < end && !block.isFull()) {
         if (statement_->isCanceled()) return SQL_ERROR;
@@ -126,15 +127,15 @@ void Rows::fetch(RowBlock& block, std::int64_t count) {
         const SQLRETURN result = SQLFetch(handle);
         if (!SQL_SUCCEEDED(result)) return result;
         if (rowStates_[0] == SQL_ROW_ERROR) return SQL_ERROR;
-        isRowThere = !hasWholeRow(block.next());
-        if (isRowThere) break;
+        isRowIncomplete = !hasWholeRow(block.next());
+        if (isRowIncomplete) break;
         block.add();
         ++fetched_;
       }
       return SQL_SUCCESS;
     };
     if (fetched_ == end || statement_->run(fetchRows) == SQL_NO_DATA) return endReading();
-    if (!isRowThere) return;
+    if (!isRowIncomplete) return;
     for (std::size_t i = boundColumns_; i < columns_.size(); ++i) {
       std::optional<std::string> value = columns_[i].readWhole(*statement_);
       if (!columns_[i].write(block.next(), value)) block.addLongValue(block.end(), i, std::move(*value));
@@ -201,7 +202,7 @@ void Rows::bind(std::byte* row) {
 void Rows::endReading() {
   hasEnded_ = true;
   statement_->source().removePending(*this);
-  if (!keepsCursor_) statement_->closeCursor();  // so that it locks nothing
+  if (!keepsCursor_) statement_->closeCursor();  // so that the statement holds no locks in the source
 }
 
 void Rows::endWithFailure() noexcept {
@@ -221,10 +222,10 @@ void Rows::readLongValues(RowBlock& block) {
 }
 
 void Rows::keepBlock() {
-  if (!keepsAll_ || isKept_) return;
+  if (!keepsAll_ || isBlockInFile_) return;
   readLongValues(block_);
   save(block_);
-  isKept_ = true;
+  isBlockInFile_ = true;
 }
 
 void Rows::save(const RowBlock& block) {

@@ -11,8 +11,8 @@
 namespace tv::odbc {
 
 // The rows of an executed statement, numbered from 1. They are fetched forward in blocks, of which the last
-// one stays in memory. Rows that the source wouldn't keep while another statement runs are read to a file
-// before, on the other statement's thread.
+// one stays in memory. If the source would drop the remaining rows when another statement runs, that statement's thread
+// first reads them to a file.
 class Rows final : private PendingRows {
  public:
   // There are no rows behind the maximum.
@@ -25,10 +25,10 @@ class Rows final : private PendingRows {
   // Makes a row the current one; false behind the last.
   bool goTo(std::int64_t number);
   bool isGone(std::int64_t number) const;
-  // Reads them all, and returns the last one's number.
+  // Reads all rows, and returns the last one's number.
   std::int64_t count();
   bool hasReadAll() const;
-  // Reads them all to a file, and leaves the statement to its next result.
+  // Reads all rows to a file, and leaves the statement to its next result.
   void detach();
 
   // Of the current row; none for a null. Valid until another row is current.
@@ -45,7 +45,7 @@ class Rows final : private PendingRows {
   bool hasWholeRow(const std::byte* row) const;
   void bind(std::byte* row);
   void endReading();
-  void endWithFailure() noexcept;  // which is being handled
+  void endWithFailure() noexcept;  // keeps the exception that is being handled
   void readLongValues(RowBlock& block);
   void save(const RowBlock& block);
   void keepBlock();
@@ -53,9 +53,9 @@ class Rows final : private PendingRows {
   const std::shared_ptr<Statement> statement_;
   const std::vector<Column>& columns_;
   const std::int64_t maximum_;
-  std::size_t boundColumns_ = 0;  // those behind them are read one by one
+  std::size_t boundColumns_ = 0;  // further columns are read with SQLGetData
 
-  // Of the thread that reads the rows. Another one that sets them aside only looks at the block.
+  // Used by the thread that reads the rows. A thread in setAsideFor() leaves the rows of `block_` in place.
   RowBlock block_;
   std::int64_t rowsAtOnce_ = 1;
   const std::byte* row_ = nullptr;  // the current one
@@ -63,23 +63,23 @@ class Rows final : private PendingRows {
 
   // The rest is used with the source locked.
   bool keepsAll_ = false;
-  bool isKept_ = false;  // the block, in the file
+  bool isBlockInFile_ = false;
 
-  // Where the source writes the next row: at an offset from the one that was bound, if it knows of that.
+  // The source writes the next row at `boundRow_` + `offset_`. Without `hasOffset_`, each row is bound anew.
   std::byte* boundRow_ = nullptr;
   SQLULEN offset_ = 0;
   bool hasOffset_ = false;
   std::vector<SQLUSMALLINT> rowStates_{SQL_ROW_SUCCESS};
-  // Many rows at once, where values are short.
+  // One SQLFetch gives many rows, where no column is long.
   bool usesArrays_ = false;
   SQLULEN arraySize_ = 1;
   SQLULEN rowsInArray_ = 0;
 
   std::int64_t fetched_ = 0;
-  bool hasUnreadValues_ = false;  // the row that was fetched last, beside its cells
+  bool hasUnreadValues_ = false;  // the last fetched row may have cut values that are still to be read
   bool hasEnded_ = false;
-  bool keepsCursor_ = false;    // at their end, for there are more results
-  std::exception_ptr failure_;  // that ended the rows
+  bool keepsCursor_ = false;    // open after the last row, since more results follow
+  std::exception_ptr failure_;  // what ended the rows early
   std::optional<RowFile> file_;
 };
 

@@ -21,10 +21,10 @@ Rowset::Rowset(std::shared_ptr<Statement> statement, const Options& options)
   rows_->keepAll(scrolls_);
 }
 
-// From as many rows as a source can be expected to have at hand.
+// Gives each untyped column the type that its values have in the first `rowsThatTell` rows.
 void Rowset::learnTypes(std::span<const std::size_t> untyped) {
   constexpr std::int64_t rowsThatTell = 1000;
-  // As SQLite calls them. A column has the last one of its values' types.
+  // The results of SQLite's typeof(). A column with values of several types gets the one that comes last here.
   constexpr std::pair<std::string_view, SQLSMALLINT> types[] = {{"null", SQL_VARCHAR},
                                                                 {"integer", SQL_BIGINT},
                                                                 {"real", SQL_DOUBLE},
@@ -60,7 +60,7 @@ DbHandle Rowset::bindToField(const DbBindInfo& field) {
   };
   for (const bool isExact : {true, false})
     if (const DbHandle found = find(field.occurrence, isExact)) return found;
-  // A field may be called that itself.
+  // The engine took "Amount(2)" for a repeated Amount, but a column may have just that name.
   if (field.occurrence) name += u'(' + toText(std::int64_t{field.occurrence}) + u')';
   if (const DbHandle found = find(0, true)) return found;
   throw DriverError(noSuchField, u"The result has no field " + name + u".");

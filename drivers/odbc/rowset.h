@@ -17,9 +17,9 @@ class Rowset final : public DriverRowset {
  public:
   struct Options {
     std::vector<std::uint32_t> types;  // what the engine takes the columns for, as far as it knows
-    std::vector<Column> columns = {};  // unless the statement's result is to tell them
-    // Columns of which the source doesn't know the type. Behind the result's last column it tells, for each
-    // of them, that of the row's value.
+    std::vector<Column> columns = {};  // empty: as the statement describes its result
+    // The positions of columns whose type the source doesn't know. For each of them the result ends with an extra
+    // column, which names the type of the row's value.
     std::vector<std::size_t> untyped;
     bool scrolls = false;
     std::uint32_t maximumRecords = 0;                // 0: no limit
@@ -54,7 +54,7 @@ class Rowset final : public DriverRowset {
   const bool scrolls_;
   const std::int64_t maximum_;
   std::int64_t position_ = 0;  // the current row's number, or the one beside the first or the last row
-  bool hasRow_ = false;        // there is one, and it was read
+  bool hasRow_ = false;        // the last move reached a row
 };
 
 }  // namespace tv::odbc

@@ -43,12 +43,13 @@ Source::Source(std::u16string_view connectionString)
   const std::u16string name = text(SQL_DBMS_NAME);
   hasLooseTypes_ = name == u"SQLite";
   inventsDates_ = name == u"PostgreSQL";
+  endsAtResultWithoutColumns_ = (name == u"MariaDB" || name == u"MySQL") && !takesSeveralCommandsInOneText();
   endsPendingRows_ = number(SQL_MAX_CONCURRENT_ACTIVITIES) == 1 ||
                      number(SQL_CURSOR_ROLLBACK_BEHAVIOR, SQL_CB_PRESERVE) != SQL_CB_PRESERVE;
 }
 
 // The driver manager mangles a wide connection string on its way to a driver without wide functions,
-// all but its ASCII characters. What the driver has shows only when it is connected.
+// all but its ASCII characters. Whether a driver has wide functions shows only once it is connected.
 void Source::connect(std::u16string_view connectionString) {
   const bool isAscii = std::ranges::all_of(connectionString, [](char16_t character) { return character < 0x80; });
   if (!isAscii && SQL_SUCCEEDED(connectNarrow(connection_.get(), connectionString))) {
@@ -62,7 +63,7 @@ void Source::connect(std::u16string_view connectionString) {
   isWide_ = keepsEveryCharacter();
 }
 
-// Between wide calls and a driver without them, the driver manager loses what two UTF-16 units make.
+// Between wide calls and a driver without wide functions, the driver manager loses characters of two UTF-16 units.
 bool Source::keepsEveryCharacter() const {
   std::u16string sent = u"SELECT '\U0001F600'";
   std::u16string received(2 * sent.size(), u'\0');
@@ -72,7 +73,7 @@ bool Source::keepsEveryCharacter() const {
   return !SQL_SUCCEEDED(result) || received.starts_with(sent);
 }
 
-// Other drivers go by the locale of the process, which may change. So they are asked in one without UTF-8.
+// Some drivers encode narrow texts by the locale of the process, which may change. So the test runs in the "C" locale.
 bool Source::givesUtf8InAnyLocale() const {
   std::u16string text = u"SELECT '\u00E9\U0001F600'";
   std::array<char, 16> received{};
@@ -87,6 +88,15 @@ bool Source::givesUtf8InAnyLocale() const {
   uselocale(current);
   freelocale(plain);
   return isRead && std::string_view(received.data()) == "\u00E9\U0001F600";
+}
+
+// MariaDB does so only with an option of the connection, which its driver doesn't tell.
+bool Source::takesSeveralCommandsInOneText() const {
+  std::string text = "DO 1; DO 2";
+  const Handle statement(SQL_HANDLE_STMT, connection_.get());
+  if (!SQL_SUCCEEDED(SQLExecDirect(statement.get(), narrow(text), SQL_NTS))) return false;
+  SQLMoreResults(statement.get());  // the second result would block the connection
+  return true;
 }
 
 bool Source::isOpen() const {
@@ -125,7 +135,7 @@ void Source::useCursors(bool uses) {
   if (inventsDates_) SQLSetConnectAttr(handle(), declareFetchAttribute, reinterpret_cast<SQLPOINTER>(SQLULEN{uses}), 0);
 }
 
-// Answers have 16 or 32 bits.
+// SQLGetInfo writes 16 or 32 bits, depending on the information.
 SQLUINTEGER Source::number(SQLUSMALLINT information, SQLUINTEGER otherwise) const {
   const std::lock_guard lock(calls_);
   SQLUINTEGER answer = 0;

@@ -17,7 +17,7 @@ class Statement;
 class PendingRows {
  public:
   explicit PendingRows(const Statement& statement) : statement(statement) {}
-  // Reads them, unless the next statement is canceled meanwhile. Called with the source locked.
+  // Reads the remaining rows, unless `next` is canceled meanwhile. Called with the source locked.
   virtual void setAsideFor(const Statement& next) noexcept = 0;
 
   const Statement& statement;
@@ -36,12 +36,12 @@ class Source {
   Source(const Source&) = delete;
   Source& operator=(const Source&) = delete;
 
-  // Ends the statements, too; what is called on them later fails.
+  // Frees the statements' handles, too; later calls on these statements fail.
   void close();
 
   // Whether texts go to the source in UTF-16. A driver without wide functions takes UTF-8.
   bool isWide() const { return isWide_; }
-  // Whether texts come from it in UTF-8 when they are asked for as bytes. MariaDB's driver takes long for
+  // Whether texts come from the source in UTF-8 when they are asked for as bytes. MariaDB's driver takes long for
   // UTF-16, and loses the end of long texts.
   bool givesUtf8() const { return givesUtf8_; }
 
@@ -55,6 +55,10 @@ class Source {
   bool usesCursors() const;
   void useCursors(bool uses);
 
+  // Whether a result without columns is always a command's last one. MariaDB's driver then crashes when it is asked for
+  // the next result of a command that holds others, such as a trigger or an IF.
+  bool endsAtResultWithoutColumns() const { return endsAtResultWithoutColumns_; }
+
   // What the source says of itself: empty, or `otherwise`, when it doesn't.
   std::u16string text(SQLUSMALLINT information) const;
   SQLUINTEGER number(SQLUSMALLINT information, SQLUINTEGER otherwise = 0) const;
@@ -65,7 +69,7 @@ class Source {
 
   // Keeps the calls of other threads out.
   std::unique_lock<std::recursive_mutex> lock() const { return std::unique_lock(calls_); }
-  // Both with the source locked. The rows are those of the statement that ran last.
+  // Call both with the source locked. Only the statement that ran last can have pending rows.
   void addPending(PendingRows& rows) { pending_ = &rows; }
   void removePending(const PendingRows& rows) {
     if (pending_ == &rows) pending_ = nullptr;
@@ -80,6 +84,7 @@ class Source {
   void connect(std::u16string_view connectionString);
   bool keepsEveryCharacter() const;
   bool givesUtf8InAnyLocale() const;
+  bool takesSeveralCommandsInOneText() const;
   void makeWayFor(const Statement& next) {
     if (pending_ && &pending_->statement != &next) pending_->setAsideFor(next);
   }
@@ -91,6 +96,7 @@ class Source {
   bool givesUtf8_ = false;
   bool hasLooseTypes_ = false;
   bool inventsDates_ = false;
+  bool endsAtResultWithoutColumns_ = false;
   bool endsPendingRows_ = false;
   mutable std::recursive_mutex calls_;
   std::set<Statement*> statements_;

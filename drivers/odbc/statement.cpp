@@ -101,9 +101,13 @@ void Statement::executeWithoutCursor() {
 }
 
 bool Statement::nextResult() {
-  columnCount_ = 0;
-  while (columnCount_ == 0 && call(SQLMoreResults) != SQL_NO_DATA) describe();
-  return columnCount_ != 0;
+  do {
+    const bool hadColumns = std::exchange(columnCount_, 0) != 0;
+    if (!hadColumns && source_->endsAtResultWithoutColumns()) return false;
+    if (call(SQLMoreResults) == SQL_NO_DATA) return false;
+    describe();
+  } while (columnCount_ == 0);
+  return true;
 }
 
 void Statement::describe() {
@@ -177,10 +181,10 @@ std::optional<std::int64_t> Statement::number(SQLUSMALLINT column) {
 void Statement::cancel() {
   std::unique_lock lock(callMutex_);
   isCanceled_ = true;
-  // Drivers are at their weakest when a cancel meets the end of a call, so a short one may end by itself. A source that
-  // hasn't begun yet forgets what it was told, so it's told again.
+  // ODBC drivers are at their weakest when SQLCancel meets the end of a call, so a short call gets time to end by
+  // itself. A source that hasn't begun the command yet ignores SQLCancel, so it is repeated.
   for (auto time = 50ms; time < 5s; time *= 2) {
-    if (callHasEnded_.wait_for(lock, time, [this] { return !isCalled_; })) return;
+    if (callHasEnded_.wait_for(lock, time, [this] { return !isCallRunning_; })) return;
     SQLCancel(handle_.get());
   }
 }

@@ -14,11 +14,11 @@
 
 namespace tv::odbc {
 
-// Half a character can take what follows it along, even the quote that ends a text, so no source gets one.
+// Throws for a text with a lone surrogate, which could swallow the next character, even the quote that ends a literal.
 void requireWellFormed(std::u16string_view text);
 
-// A statement of a data source with its result. Failures of the source are DriverErrors. The source gets to know it
-// with its first call.
+// A statement of a data source with its result. Failures of the source are DriverErrors. Its ODBC handle is made at the
+// first call.
 class Statement {
  public:
   explicit Statement(std::shared_ptr<Source> source) : source_(std::move(source)) {}
@@ -28,8 +28,8 @@ class Statement {
 
   Source& source() const { return *source_; }
 
-  // Runs a function that gets the statement's handle and calls ODBC with it; its result is that of a call.
-  // Rows that another statement has open are safe afterwards.
+  // Runs a function that calls ODBC with the statement's handle and returns ODBC's result; throws if that is a failure.
+  // Rows of another statement that the call could end are set aside first.
   template <class Function>
   SQLRETURN run(const Function& function) {
     const std::lock_guard sourceLock(source_->calls_);
@@ -46,8 +46,8 @@ class Statement {
     return run([&](SQLHSTMT handle) { return function(handle, arguments...); });
   }
 
-  // The same for a function that takes texts, in its two forms. Each text stands for an address and a
-  // length; none at all differs from an empty one in the functions that take patterns.
+  // Like call(), for a function that takes texts and so has a wide and a narrow form. Each text is passed as an address
+  // and a length; std::nullopt as a null address, which differs from an empty text where ODBC takes patterns.
   template <class Wide, class Narrow, class... Arguments>
   SQLRETURN callWithTexts(Wide* wide, Narrow* narrow, const Arguments&... arguments) {
     if (source_->isWide()) return callWithArguments(wide, argument<WideText>(arguments)...);
@@ -62,17 +62,17 @@ class Statement {
   // What the source says about the last call.
   DriverError error() const { return lastError(SQL_HANDLE_STMT, handle_.get(), source_->isWide(), queryFailed); }
 
-  // Whether it failed since the source doesn't understand the command, and so did nothing.
+  // Whether the last call failed since the source doesn't understand the command, and so did nothing.
   bool wasNotUnderstood() const { return failedWith("42"); }
-  // The same for one that it can't run in this way.
+  // Whether the last call failed since the source can't run the command in this way.
   bool wasNotSupported() const { return failedWith("0A"); }
 
   void prepare(std::u16string_view text) { callWithTexts(SQLPrepareW, SQLPrepare, text); }
   // Goes to the first result with columns, if there is one.
   void execute();
-  // The same where the driver would read through a cursor, which keeps changes of data waiting or refuses them.
+  // Like execute(), but not through a cursor of PostgreSQL's driver, which delays changes of data or refuses them.
   void executeWithoutCursor();
-  // The next one with columns; false when there is none.
+  // Goes to the next result with columns; false when there is none.
   bool nextResult();
   // Learns the columns without executing.
   void describe();
@@ -100,23 +100,23 @@ class Statement {
  private:
   friend class Source;
 
-  // While there is one, a cancel has something to end. When it has gone, no cancel is on its way to the source any
-  // more, where it could meet the next call.
+  // Marks an ODBC call as running, so that cancel() has something to end. Once the Call is destroyed, no SQLCancel is
+  // on its way to the source, where it could hit the next call.
   class Call {
    public:
     explicit Call(Statement& statement) : statement_(statement) {
       const std::lock_guard lock(statement_.callMutex_);
-      statement_.isCalled_ = !statement_.isCanceled();
+      statement_.isCallRunning_ = !statement_.isCanceled();
     }
     ~Call() {
       {
         const std::lock_guard lock(statement_.callMutex_);
-        statement_.isCalled_ = false;
+        statement_.isCallRunning_ = false;
       }
       statement_.callHasEnded_.notify_all();
     }
     Call(const Call&) = delete;
-    explicit operator bool() const { return statement_.isCalled_; }
+    explicit operator bool() const { return statement_.isCallRunning_; }
 
    private:
     Statement& statement_;
@@ -178,7 +178,7 @@ class Statement {
   std::atomic<bool> isCanceled_{false};
   std::mutex callMutex_;
   std::condition_variable callHasEnded_;
-  bool isCalled_ = false;
+  bool isCallRunning_ = false;
 };
 
 }  // namespace tv::odbc

@@ -14,7 +14,7 @@ namespace {
 
 constexpr std::size_t valuesAtOnce = 200;
 
-// Several queries may have theirs at the same time.
+// The first of `count` unused ids. Several queries may have values in the table at the same time.
 std::int64_t reserve(std::size_t count) {
   static std::atomic<std::int64_t> next{1};
   return next.fetch_add(static_cast<std::int64_t>(count));
@@ -53,11 +53,11 @@ StoredValues::~StoredValues() {
     Statement remove(source_);
     remove.prepare(u"DELETE FROM temp.tvdb_odbc_values WHERE id >= " + toText(first_) + u" AND id < " + toText(end_));
     remove.execute();
-  } catch (const std::exception&) {  // they have gone with the connection
+  } catch (const std::exception&) {  // the values have gone with the connection
   }
 }
 
-// The sign makes the value one without a type, which is compared as that of the other side.
+// The plus sign takes the column's affinity from the value, so that SQLite compares it as the other operand's type.
 std::u16string StoredValues::reference(std::size_t first, std::size_t count) const {
   const std::int64_t id = first_ + static_cast<std::int64_t>(first);
   std::u16string query = u"SELECT +value FROM temp.tvdb_odbc_values WHERE id ";

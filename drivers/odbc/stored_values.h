@@ -9,11 +9,12 @@
 
 namespace tv::odbc {
 
-// SQLite's driver reads all rows of a statement with parameters at once. Values in a temporary table let
-// them come one by one, and travel as parameters on their way there.
+// SQLite's driver reads all rows of a statement with parameters at once. So the values are inserted, as parameters,
+// into a temporary table, and the query refers to them there: its rows then come one by one.
 class StoredValues {
  public:
-  // For a new connection, or one that the driver manager had kept. Later it would end outer joins that are being read.
+  // Called at logon; a connection from the driver manager's pool has the table already. Making it later would end outer
+  // joins that are being read.
   static void makeTable(const std::shared_ptr<Source>& source);
 
   StoredValues(std::shared_ptr<Source> source, std::span<const Owned<DbValue>> values);

@@ -7,7 +7,7 @@
 namespace tv::odbc {
 namespace {
 
-// Names the table by its innermost levels.
+// The last part is the table's name; those before it are its schema and catalogue, as far as the source has them.
 TableName fromParts(std::vector<std::u16string> parts, TableLevels levels) {
   const auto take = [&](bool isThere) {
     if (!isThere || parts.empty()) return std::u16string();

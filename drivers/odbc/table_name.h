@@ -8,7 +8,7 @@
 
 namespace tv::odbc {
 
-// What a source has above its tables.
+// Whether a source keeps its tables in catalogues, and whether in schemas.
 struct TableLevels {
   bool hasCatalogs = false;
   bool hasSchemas = false;

@@ -41,7 +41,7 @@ constexpr TypeMapping anyText = {SQL_VARCHAR, QEStringValue, QEStringValue};
 struct NamedType {
   std::u16string_view prefix;
   SQLSMALLINT type;
-  std::int64_t size = 0;  // when the source doesn't tell it
+  std::int64_t size = 0;  // used when the source tells no size
 };
 constexpr NamedType namedTypes[] = {{u"bool", SQL_BIT},      {u"decimal", SQL_DECIMAL}, {u"numeric", SQL_DECIMAL},
                                     {u"uuid", SQL_CHAR, 36}, {u"inet6", SQL_CHAR, 39},  {u"inet4", SQL_CHAR, 15}};

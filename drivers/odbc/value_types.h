@@ -26,7 +26,7 @@ std::uint32_t fieldSizeOf(const SourceType& type);
 // The precision of floating numbers of 4 bytes: the digits that they keep.
 inline constexpr std::uint32_t singlePrecision = 7;
 
-// Describes a record that has a value type, a size, attributes and a precision.
+// Fills in value type, size, attributes and precision of a field's or a parameter's record.
 template <class Record>
 void describeType(Record& record, const SourceType& type) {
   constexpr std::uint32_t binaryAttribute = 1;

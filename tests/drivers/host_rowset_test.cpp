@@ -31,6 +31,17 @@ class HostRowset : public HostConnection {
   }
 };
 
+TEST_F(HostRowset, RunsMariaDbsCommandsThatHoldOthers) {
+  if (!isMariaDb()) GTEST_SKIP() << "needs MariaDB";
+  makeTable(u"host_counts", u"a INTEGER, b INTEGER");
+  run(u"CREATE OR REPLACE PROCEDURE host_two() BEGIN SELECT 1; SELECT 2; END");
+  EXPECT_EQ(VariantGetInt32(value(openRowset(u"CALL host_two()"))), 1);
+  run(u"DROP PROCEDURE host_two");
+  run(u"CREATE TRIGGER host_trigger BEFORE INSERT ON host_counts FOR EACH ROW BEGIN SET NEW.a = 1; SET NEW.b = 2; END");
+  run(u"IF TRUE THEN INSERT INTO host_counts VALUES (); INSERT INTO host_counts VALUES (); END IF");
+  EXPECT_EQ(VariantGetInt32(value(openRowset(u"SELECT SUM(a + b) FROM host_counts"))), 6);
+}
+
 TEST_F(HostRowset, HasValuesOfItsFieldsTypesAndNulls) {
   makeTable(u"host_values",
             u"a INTEGER, b DOUBLE PRECISION, c DECIMAL(10, 2), d VARCHAR(20), e DATE, f TIMESTAMP NULL, "

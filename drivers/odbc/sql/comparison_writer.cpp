@@ -16,8 +16,7 @@
 namespace tv::odbc {
 namespace {
 
-// The engine gives every date and time as both, but a source may compare them in the form of
-// the field's type.
+// The engine gives every date or time as a date-time, but a source may need it as the field's type to compare it.
 Owned<DbValue> withTypeOf(const DbValue& value, std::uint32_t type) {
   Owned<DbValue> result(&value);
   if (!result->data || value.valueType == type || !isDateOrTime(value.valueType) || !isDateOrTime(type)) return result;
@@ -28,7 +27,7 @@ Owned<DbValue> withTypeOf(const DbValue& value, std::uint32_t type) {
   return result;
 }
 
-// Which texts hold a date or time in a column of the type. A time may stand in a column of dates.
+// Whether the value is compared with SQLite's texts as a time or as a date-time. A time may stand in a column of dates.
 std::uint32_t formOf(const FieldTest& test, const DbDateTime& value) {
   return resultTypeOf(test.field) == QETimeValue || value.date == noDbDate ? QETimeValue : QEDatetimeValue;
 }
@@ -166,7 +165,7 @@ std::optional<Interval> ComparisonWriter::intervalAround(const FieldTest& test, 
   return forDisplay_ ? std::nullopt : intervalOf(dialect_, value, resultTypeOf(test.field));
 }
 
-// In the form that suits what the value is compared with.
+// The value, as the type in which the source compares it rightly with the field.
 Owned<DbValue> ComparisonWriter::comparable(const DbFieldInfo& field, const DbValue& value) const {
   const std::uint32_t type = resultTypeOf(field);
   if (value.valueKind != DbValueKind_Single || !value.data) return Owned(&value);
@@ -176,7 +175,7 @@ Owned<DbValue> ComparisonWriter::comparable(const DbFieldInfo& field, const DbVa
   const bool meetsAsText = dialect_.infersTypes && field.fieldKind == DbFieldKind_Database && hasFractions(type) &&
                            hasFractions(field.valueType);
   if (meetsAsText) return makeTextValue(plainNumber(value));
-  // Only its numbers of floating type may be compared with whole ones, whatever they are.
+  // PostgreSQL refuses a value that the column's whole-number type can't hold, unless it comes as a floating number.
   if (dialect_.infersTypes && isNumber(type) && !hasFractions(type) && !canHold(type, value)) {
     const double number = toDouble(value);
     return makeValue(QENumberValue, &number);

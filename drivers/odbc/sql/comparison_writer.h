@@ -11,7 +11,7 @@ namespace tv::odbc {
 // Of QERangeOperatorEnum; the number after each is its negation.
 enum RangeOperator : std::uint32_t { equal = 1, lessThan = 3, greaterThan = 5, like = 7, startsWith = 9, isNull = 11 };
 
-// By the number of the operator from 1.
+// Indexed by QERangeOperatorEnum - 1.
 inline constexpr std::u16string_view comparisonTexts[] = {u"=", u"<>", u"<", u">=", u">", u"<="};
 
 // What is asked of a field.
@@ -30,7 +30,7 @@ class ComparisonWriter {
   ComparisonWriter(const Dialect& dialect, ExpressionWriter& expressions, bool forDisplay)
       : dialect_(dialect), expressions_(expressions), forDisplay_(forDisplay) {}
 
-  // With another field or a single value, as equal, less or greater.
+  // Compares the field with another field or a single value, as equal, less or greater.
   std::u16string compare(const FieldTest& test, const DbValue& value);
   // Whether the field equals one of some single values.
   std::u16string isAmong(const FieldTest& test, const std::vector<const DbValue*>& values);

@@ -5,7 +5,8 @@
 namespace tv::odbc {
 namespace {
 
-// A source may refuse conditions that nest too deeply, which each further one does in a plain row of them.
+// A source may refuse conditions that nest too deeply, and in a OR b OR c each further one nests a level deeper. So
+// longer rows of conditions are split into groups in parentheses.
 constexpr std::size_t longestRow = 500;
 
 }  // namespace

@@ -13,9 +13,9 @@ inline constexpr std::u16string_view always = u"1 = 1";
 std::u16string inParentheses(std::u16string_view text);
 std::u16string compared(std::u16string_view first, std::u16string_view comparison, std::u16string_view second);
 
-// Each of them or, with `isOr`, any. At least one is given.
+// Joins one or more conditions with AND or, with `isOr`, with OR.
 std::u16string combined(std::vector<std::u16string> conditions, bool isOr);
-// The same as a part of something larger.
+// Like combined(), but several conditions stand in parentheses, so that they can be part of a larger one.
 std::u16string combinedPart(std::vector<std::u16string> conditions, bool isOr);
 
 }  // namespace tv::odbc

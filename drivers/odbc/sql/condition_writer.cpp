@@ -30,7 +30,7 @@ struct Calculation {
 };
 constexpr Calculation calculations[] = {{256, u" + "}, {512, u" - "}, {1024, u" * "}, {2048, u" / "}};
 
-// From here on conditions are put together where they can be.
+// Among more conditions than this, those that compare one field with single values are merged into a list.
 constexpr std::size_t manyConditions = 100;
 
 [[noreturn]] void fail(std::u16string text) { throw DriverError(DbErr_InvalidArgument, std::move(text)); }
@@ -59,7 +59,7 @@ std::u16string ConditionWriter::criteria(const DbRangeInfoNode& node) {
   return conditions.empty() ? std::u16string() : combined(std::move(conditions), isOr);
 }
 
-// Removes those that compare one field with many values, for which a list is far quicker.
+// Removes the nodes that compare one field with many values, and returns them written as lists, which are far quicker.
 std::vector<std::u16string> ConditionWriter::takeEqualities(std::vector<const DbRangeInfoNode*>& nodes, bool isOr) {
   struct Equalities {
     const DbFieldInfo* field;
@@ -98,7 +98,7 @@ std::u16string ConditionWriter::test(const FieldTest& test, const DbValue& value
   const std::u16string isThere = test.operand + u" IS NOT NULL";
   const bool isEmpty = value.valueKind == DbValueKind_None || !value.data;
   if (test.rangeOperator == isNull) return test.isNegated ? isThere : test.operand + u" IS NULL";
-  // Nothing is equal to nothing, less, greater or like it.
+  // No value is equal to an empty one, nor less, greater or like it.
   if (isEmpty) return test.isNegated ? isThere : std::u16string(never);
   if (value.valueKind == DbValueKind_List) return testList(test, *static_cast<const DbValueList*>(value.data));
   if (value.valueKind == DbValueKind_Range) return testRange(test, *static_cast<const DbRangeValue*>(value.data));
@@ -144,7 +144,7 @@ std::u16string ConditionWriter::testRange(const FieldTest& test, const DbRangeVa
   return inParentheses(combined(std::move(conditions), isNegated));
 }
 
-// PostgreSQL reads many types as texts, but has patterns for real ones only.
+// PostgreSQL reads many types as texts, but has LIKE only for its real text types.
 std::u16string ConditionWriter::patternOperand(const FieldTest& test) const {
   if (!dialect_.infersTypes || forDisplay_) return test.operand;
   const DbFieldInfo& field = test.field;

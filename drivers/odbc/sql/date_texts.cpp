@@ -10,7 +10,7 @@
 namespace tv::odbc {
 namespace {
 
-// Sorts behind all that texts go on with.
+// Sorts behind every character that can follow in the text of a date or time.
 constexpr std::u16string_view behindAll = u"~";
 // A condition of more days than this reads all from the first to the last.
 constexpr std::size_t maximumDays = 100;
@@ -23,7 +23,7 @@ std::u16string join(std::initializer_list<std::u16string_view> parts) {
 
 std::u16string quoted(std::u16string_view text) { return join({u"'", text, u"'"}); }
 
-// What the keys of a type look like, and how much of it every form begins with: the date, or hour and minute.
+// The form of a dateKey(), and the length of the start that all texts of one value share: the date, or hour and minute.
 std::u16string_view fullForm(std::uint32_t type) {
   return type == QETimeValue ? u"00:00:00.000" : u"0000-00-00 00:00:00.000";
 }
@@ -38,7 +38,7 @@ std::u16string startOf(std::u16string_view operand, std::uint32_t type) {
   return join({u"substr(", operand, type == QETimeValue ? u", 1, 5)" : u", 1, 10)"});
 }
 
-// From the first start to behind the last one.
+// Holds for the texts that begin with `first`, with `last` or with anything between them.
 std::u16string isBetween(std::u16string_view operand, std::u16string_view first, std::u16string_view last) {
   return join({operand, u" >= ", quoted(first), u" AND ", operand, u" < ", quoted(join({last, behindAll}))});
 }
@@ -64,7 +64,7 @@ std::u16string compareDate(std::u16string_view operand, std::uint32_t type, std:
   const bool isSharp = isStartOfDay && (comparison == u"<" || comparison == u">=");
   if (isSharp) return join({operand, u" ", comparison, u" ", quoted(start)});
   const std::u16string end = join({start, behindAll});
-  // Most values don't need the second look.
+  // The plain text decides for most values; only those that begin with `start` need their dateKey().
   return join({u"(", operand, isLess ? u" < " : u" >= ", quoted(isLess ? end : start), u" AND (", operand,
                isLess ? u" < " : u" >= ", quoted(isLess ? start : end), u" OR ", dateKey(operand, type), u" ",
                comparison, u" ", quoted(key), u"))"});

@@ -10,10 +10,10 @@
 // 2026-01-05T00:00:00.000Z are all read as the same. These conditions hold for what is read. They begin
 // with a comparison of the plain texts, which all start with the same date, so that an index is of use.
 //
-// Operands are written already; types are those of dates and times.
+// Operands are SQL texts; types are QEDateValue, QETimeValue or QEDatetimeValue.
 namespace tv::odbc {
 
-// The same text for all forms of a date or time, in their order. What is none stays as it is.
+// An expression that gives one text for all forms of a date or time, and sorts by time. Other values stay as they are.
 std::u16string dateKey(std::u16string_view operand, std::uint32_t type);
 
 // `comparison` is one of < >= > <=.

@@ -32,20 +32,20 @@ struct Dialect {
   // in {d '2026-12-31'}.
   bool hasLooseTypes = false;
   bool readsJson = false;  // as SQLite does, which gives a list of many values in one text
-  // Where dates are texts: whether an index begins with the column. Empty when nobody knows.
+  // Where dates are texts: whether an index begins with the column. May be empty.
   ColumnQuestion isIndexed;
   // Whether a backslash in a text takes the meaning from the character after it.
   bool hasBackslashEscapes = false;
   bool hasStatistics = true;  // standard deviations and variances
   // Whether a text takes the type of what it is compared with, as in PostgreSQL. Numbers of all kinds meet so.
   bool infersTypes = false;
-  // There, whether the column ignores the letter case also in patterns. Empty when nobody knows.
+  // With `infersTypes`: whether the column ignores the letter case also in patterns. May be empty.
   ColumnQuestion ignoresCase;
 };
 
 // A source without quotes takes only letters, digits and underscores; any other name is a DriverError.
 std::u16string quoteIdentifier(const Dialect& dialect, std::u16string_view name);
-// With the levels above it, but for those that the user switched off.
+// The table's quoted name with its schema and catalogue, unless the table's record says to omit them.
 std::u16string quoteTable(const Dialect& dialect, const DbTableInfo& table);
 
 }  // namespace tv::odbc

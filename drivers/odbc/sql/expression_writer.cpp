@@ -18,12 +18,12 @@ namespace {
 // Of QESummaryOperationEnum.
 enum Summary : std::uint32_t { none = 0, maximum = 3, minimum = 4, count = 5, distinctCount = 6, firstStatistic = 7 };
 
-// Sources number them with 16 bits, some with a sign. StoredValues has no limit.
+// Sources number parameters with 16 bits, some with a sign. StoredValues has no limit.
 constexpr std::size_t mostParameters = 30'000;
-// PostgreSQL's driver takes a longer description of them for a lost connection.
+// PostgreSQL's driver takes the server's description of more parameters than this for a lost connection.
 constexpr std::size_t mostInferredParameters = 7'000;
 
-// By summary.
+// Indexed by QESummaryOperationEnum.
 constexpr std::u16string_view summaryOpenings[] = {
     u"",          u"SUM(",    u"AVG(", u"MAX(", u"MIN(", u"COUNT(", u"COUNT(DISTINCT ", u"STDDEV_SAMP(", u"STDDEV_POP(",
     u"VAR_SAMP(", u"VAR_POP("};
@@ -32,7 +32,7 @@ bool isText(const DbValue& value) {
   return value.valueKind == DbValueKind_Single && value.valueType == QEStringValue && value.data;
 }
 
-// Without any character that could mean something to the command around it.
+// Appends a JSON string, in which every character is escaped that could mean something to the command around it.
 void addJson(std::u16string& json, std::u16string_view text) {
   static constexpr char16_t digits[] = u"0123456789abcdef";
   json += u'"';
@@ -107,7 +107,7 @@ std::u16string ExpressionWriter::field(const DbFieldInfo& field) {
         u"The data source has no standard deviations and variances. Read the records and summarize them in the "
         u"report.");
   }
-  // The lowest, highest and different ones of what is read.
+  // MIN, MAX and COUNT(DISTINCT) must go by the dates that are read, not by their texts.
   const bool needsKey = hasDateTexts_ && isDateOrTime(field.valueType) && summary != count;
   return std::u16string(summaryOpenings[summary]) + (needsKey ? dateKey(text, field.valueType) : text) + u")";
 }
@@ -156,7 +156,7 @@ std::u16string ExpressionWriter::values(std::span<const DbValue* const> values) 
   return parameterText_ ? parameterText_(values_.size() - values.size(), values.size()) : list;
 }
 
-// The sign makes them values without a type, which are compared as that of the other side.
+// The plus sign takes the column's affinity from the values, so that SQLite compares them as the other operand's type.
 std::u16string ExpressionWriter::jsonValues(std::span<const DbValue* const> values) const {
   std::u16string list = u"SELECT +value FROM json_each('";
   char16_t separator = u'[';

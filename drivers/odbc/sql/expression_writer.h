@@ -14,14 +14,14 @@
 
 namespace tv::odbc {
 
-// Null for any other value.
+// The field that a value stands for; null for any other kind of value.
 const DbFieldInfo* fieldIn(const DbValue* value);
 
 // The type of a field's values in the result. The engine describes a summary by what it summarizes.
 std::uint32_t resultTypeOf(const DbFieldInfo& field);
 
-// What stands for some parameters in a row, the first of them given by its number from 0. Several are a list, which
-// stands behind IN. Question marks when empty.
+// Gives the SQL that stands for `count` parameters from number `first` on, counted from 0. Several are a list, which
+// stands behind IN. Without such a function, parameters are question marks.
 using ParameterText = std::function<std::u16string(std::size_t first, std::size_t count)>;
 
 // Fields and values of one query. Values are collected in the order of writing, so that each text must be
@@ -38,7 +38,7 @@ class ExpressionWriter {
   std::u16string newAlias(std::u16string_view wanted);
 
   std::u16string field(const DbFieldInfo& field);
-  // The same as a part of something larger.
+  // Like field(), but in parentheses where it needs them to be part of a larger expression.
   std::u16string operand(const DbFieldInfo& field);
   // What is equal for equal values of the field, and sorts as they do: the field itself or, where dates
   // are texts of many forms, one of these forms.
@@ -46,7 +46,7 @@ class ExpressionWriter {
   std::u16string value(const DbValue& value);
   // The inside of a list of single values.
   std::u16string values(std::span<const DbValue* const> values);
-  // Null when nobody gave it one.
+  // Null when the query has no value for the parameter.
   const DbValue* valueOf(const DbParameterInfo& parameter) const;
 
   std::vector<Owned<DbValue>> takeValues() { return std::move(values_); }
@@ -54,7 +54,7 @@ class ExpressionWriter {
  private:
   bool isLiteral(const DbValue& value) const;
   std::u16string jsonValues(std::span<const DbValue* const> values) const;
-  bool isFull(std::size_t more) const;  // so that further values have to be literals
+  bool isFull(std::size_t more) const;  // `more` parameters are too many, and have to be literals
 
   const Dialect& dialect_;
   const DbQueryDefinition& query_;

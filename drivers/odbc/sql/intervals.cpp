@@ -35,7 +35,7 @@ Interval millisecondOf(const Dialect& dialect, DbDateTime value, std::uint32_t t
     value.time = 0;
     ++value.date;
   }
-  // Others than PostgreSQL have no later date.
+  // Only PostgreSQL has dates after the year 9999.
   const bool isLast = !dialect.infersTypes && value.date > MakeDbDate(9999, 12, 31);
   if (!isLast) interval.end = makeValue(type, &value);
   return interval;
@@ -43,7 +43,8 @@ Interval millisecondOf(const Dialect& dialect, DbDateTime value, std::uint32_t t
 
 double number(std::int64_t digits, int exponent) {
   const std::string text = std::to_string(digits) + 'e' + std::to_string(exponent);
-  double result = exponent < 0 ? 0 : std::numeric_limits<double>::max();  // beyond what there is
+  double result =
+      exponent < 0 ? 0 : std::numeric_limits<double>::max();  // stays if the number is beyond a double's range
   std::from_chars(text.data(), text.data() + text.size(), result);
   return result;
 }
@@ -58,7 +59,7 @@ Interval numberInterval(double value) {
   // Below a power of ten the next numbers are closer.
   constexpr std::int64_t leastDigits = 100'000'000'000'000;
   double start = digits == leastDigits ? number(digits * 100 - 5, exponent - 2) : number(digits * 10 - 5, exponent - 1);
-  // The largest and the smallest numbers have too few digits for it.
+  // At the limits of a double's range the computed end may not lie above the value.
   constexpr double highest = std::numeric_limits<double>::infinity();
   double end = std::max(number(digits * 10 + 5, exponent - 1), std::nextafter(std::abs(value), highest));
   if (value < 0) {  // the ends change places

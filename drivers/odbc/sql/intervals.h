@@ -11,13 +11,13 @@ namespace tv::odbc {
 // engine knows milliseconds. What equals a value that was read lies from `start` on and before `end`.
 struct Interval {
   Owned<DbValue> start;
-  Owned<DbValue> end;  // empty when nothing comes behind
+  Owned<DbValue> end;  // empty when the source has no greater value
 };
 
 // None where a value equals only itself. `type` is that of the field it is compared with.
 std::optional<Interval> intervalOf(const Dialect& dialect, const DbValue& value, std::uint32_t type);
 
-// Of a number of any form.
+// A value of any numeric type as a double.
 double toDouble(const DbValue& number);
 
 }  // namespace tv::odbc

@@ -47,7 +47,7 @@ std::u16string currencyLiteral(std::int64_t amount) {
   return decimalLiteral(decimal);
 }
 
-// Always quoted: 2026-12-31 would be 1983 otherwise.
+// Always quoted: 2026-12-31 would be a subtraction otherwise.
 std::u16string dateLiteral(const Dialect& dialect, std::uint32_t type, const DbDateTime& value) {
   const std::u16string text = dateTimeText(type, value);
   if (dialect.hasLooseTypes) return textLiteral(dialect, text, true);

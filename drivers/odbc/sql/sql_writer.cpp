@@ -58,7 +58,7 @@ struct DateLink {
   const DbFieldInfo* other = nullptr;
 };
 
-// Counts the links by equality that lead to the table, and takes the dates of the last one.
+// Counts the links by equality that lead to the table. `dates` gets the fields of the last one, if they are dates.
 int findEqualDates(const DbLinkTreeNode& node, const DbTableInfo* table, DateLink& dates) {
   constexpr std::uint32_t andLink = 1;
   constexpr std::uint32_t equalLink = 4;
@@ -80,7 +80,7 @@ bool isModified(const DbClauseModification& modification) {
   return !textOf(modification.prefix).empty() || !textOf(modification.suffix).empty();
 }
 
-// Not to many of them, or to none.
+// Whether the field has a value for each record: neither a summary of many records nor an expression that needs none.
 bool belongsToRecord(const DbFieldInfo& field) {
   if (field.summaryOperation) return false;
   if (field.fieldKind != DbFieldKind_Expression) return true;
@@ -264,7 +264,8 @@ std::u16string QueryWriter::join(const DbJoinTreeNode& node) {
 }
 
 // SQLite makes an index where tables without one are joined, but only on a column that must equal
-// something. Dates that are texts of many forms don't do that, so they get a column of one form.
+// something. Dates that are texts of many forms are compared by an expression, so the table gets a column with their
+// dateKey().
 DateLink QueryWriter::datesWithoutIndex(const DbLinkTreeNode& links, const DbTableInfo* table) const {
   DateLink dates;
   if (!table || forDisplay_ || !dialect_.isIndexed || findEqualDates(links, table, dates) != 1 || !dates.field)
@@ -272,7 +273,8 @@ DateLink QueryWriter::datesWithoutIndex(const DbLinkTreeNode& links, const DbTab
   return dialect_.isIndexed(*table, textOf(dates.field->name)) ? DateLink() : dates;
 }
 
-// The limit, which is none, keeps SQLite from putting the expression in the place of the column.
+// The LIMIT cuts no rows. It keeps SQLite from flattening the subquery, which would put the expression back in the
+// place of the key column.
 std::u16string QueryWriter::tableWithKey(const DbFieldInfo& date) {
   joined_.push_back(date.table);
   return u"(SELECT *, " + dateKey(quoteIdentifier(dialect_, textOf(date.name)), date.valueType) + u" AS " +
@@ -304,8 +306,8 @@ std::u16string QueryWriter::having() {
   return query_.groupSelection ? conditions_.criteria(*query_.groupSelection) : std::u16string();
 }
 
-// The groups are ranked by the same records, once for all of them. The group without a value is one, too,
-// but no list holds it.
+// A subquery ranks the groups, once, from the same records as the query. The group of NULL may be among the top ones,
+// too, but IN never finds it.
 std::u16string QueryWriter::isInTopGroups(const DbTopNInfo& top) {
   if (!top.groupField) throw DriverError(DbErr_InvalidArgument, u"A Top-N setting of the query has no group field.");
   const std::u16string group = expressions_.key(*top.groupField);

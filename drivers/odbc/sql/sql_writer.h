@@ -23,7 +23,8 @@ SqlStatement writeQuery(const Dialect& dialect, const DbQueryDefinition& query, 
                         ParameterText parameterText = {});
 
 bool callsProcedure(const DbQueryDefinition& query);
-// The call as the source itself writes it: as a query of what comes back, which has no parameters then, or as a CALL.
+// A procedure's call without ODBC's escape clause: with `isQuery` a SELECT, whose columns take the place of the output
+// parameters, else a CALL.
 SqlStatement writePlainCall(const Dialect& dialect, const DbQueryDefinition& query, bool isQuery);
 // Whether the first parameter stands for what the procedure returns.
 bool returnsValue(const DbQueryDefinition& query);

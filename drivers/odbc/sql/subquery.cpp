@@ -9,7 +9,7 @@
 namespace tv::odbc {
 namespace {
 
-// What stands in parentheses for the command.
+// The command in a form that can stand in parentheses.
 std::u16string subquery(std::u16string_view command) {
   constexpr std::u16string_view callOpening = u"{call ";
   if (command.starts_with(callOpening)) {

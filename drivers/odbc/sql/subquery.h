@@ -5,8 +5,8 @@
 
 namespace tv::odbc {
 
-// A query of what a command gives: of `values`, which are expressions of the columns that are called `names` here. What
-// is no query becomes one that no source takes.
+// A query that selects `values` from the result of `command`, whose columns it calls `names`. If the command is no
+// query, the source will refuse the text.
 std::u16string selectFrom(std::u16string_view command, std::u16string_view names, std::u16string_view values);
 
 }  // namespace tv::odbc

@@ -20,7 +20,7 @@ inline bool HasFieldType(const VARIANT& value, VARTYPE type) {
 }
 
 // Turns a source's value into what hosts get for a field whose values are of the type. Texts lose the blanks at their
-// end. A value that can't be converted stays as it is.
+// end. A value that can't be converted stays as it is, and so does a number with a fraction in a field of whole ones.
 void ConvertToFieldType(Variant& value, VARTYPE type);
 
 }  // namespace tv
