@@ -10,6 +10,7 @@
 #include <map>
 #include <ranges>
 
+#include "driverkit/values.h"
 #include "odbc/capabilities.h"
 #include "odbc/logon.h"
 #include "odbc/parameter.h"
@@ -51,6 +52,26 @@ bool isNamedLikeOutput(Rowset& rows, const DbQueryDefinition& query) {
     ++column;
   }
   return column == fields.size();
+}
+
+bool hasConditionOn(const DbFieldInfo& field, const DbRangeInfoNode& criteria) {
+  if (const DbFieldInfo* const tested = criteria.condition ? criteria.condition->field : nullptr)
+    return tested->table == field.table && textOf(tested->name) == textOf(field.name);
+  return std::ranges::any_of(std::span(criteria.children, criteria.childCount),
+                             [&](const DbRangeInfoNode* child) { return child && hasConditionOn(field, *child); });
+}
+
+// Conditions on a column that has changed from numbers to texts find wrong rows: for MariaDB 'many' equals 0, and a
+// join looks up no key that isn't a number.
+void refuseConditionsOnFormerNumbers(const Rowset& rows, const DbQueryDefinition& query) {
+  for (std::size_t i = 0; query.recordSelection && i < std::min<std::size_t>(query.fieldCount, rows.fields().size());
+       ++i) {
+    const DbFieldInfo& field = *query.fields[i];
+    if (field.fieldKind == DbFieldKind_Database && isNumber(field.valueType) &&
+        isText(valueTypeOf(rows.fields()[i].type())) && hasConditionOn(field, *query.recordSelection))
+      throw DriverError(queryFailed, u"The field " + std::u16string(textOf(field.name)) +
+                                         u" holds texts now, but is compared as a number. Update its table's fields.");
+  }
 }
 
 // The expression that selects the whole value of the column called `name`. Some values lose a part on their way, unless
@@ -271,7 +292,10 @@ std::unique_ptr<DriverRowset> Connection::executeQuery(const DriverQuery& query)
     sql.text = askForTypes(*statement, sql.text, options.untyped);
   }
   std::unique_ptr<Rowset> rows = runCommand(statement, sql, query, options);
-  return rows ? std::move(rows) : std::make_unique<Rowset>(statement, options);
+  if (!rows) rows = std::make_unique<Rowset>(statement, options);
+  if (hasDefinition && query.type == QueryType_Tables && !source_->hasLooseTypes())
+    refuseConditionsOnFormerNumbers(*rows, *query.definition);
+  return rows;
 }
 
 Connection::Execution::Execution(Connection& connection)

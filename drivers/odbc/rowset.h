@@ -37,12 +37,12 @@ class Rowset final : public DriverRowset {
   DbHandle getBookmark() override;  // a row's number
   std::uint32_t getNRecords() override;
 
+  std::span<const Column> fields() const { return {columns_.data(), fieldCount_}; }
   // Leaves the statement to its next result. The rows stay.
   void detach() { rows_->detach(); }
   void cancel() { statement_->cancel(); }
 
  private:
-  std::span<const Column> fields() const { return {columns_.data(), fieldCount_}; }
   std::optional<std::string_view> currentValue(DbHandle binding);
   void learnTypes(std::span<const std::size_t> untyped);
 

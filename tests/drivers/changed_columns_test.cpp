@@ -113,13 +113,22 @@ TEST_P(ChangedColumns, AreSortedByTheEngineAsTheyAre) {
 }
 
 TEST_P(ChangedColumns, JoinTwoConnectionsByTheirTrueValues) {
-  if (GetParam().type.starts_with(u"VARCHAR")) GTEST_SKIP() << "no text is looked up in a field described as a number";
+  const bool areTexts = GetParam().type.starts_with(u"VARCHAR");
+  if (areTexts && isSqlite()) GTEST_SKIP() << "any column of SQLite may hold texts; among numbers they are no keys";
   const Fields left = changedTable(hostConnection_, u"changed_left");
   const Fields right = changedTable(connect(), u"changed_right");
   link(query_, left.changed, right.changed);
   require(right.id);
   sortBy(left.id);
-  EXPECT_EQ(valuesOf(openQuery(), u"id"), (Texts{u"1", u"2", u"3", u"4"}));
+  if (!areTexts) {
+    EXPECT_EQ(valuesOf(openQuery(), u"id"), (Texts{u"1", u"2", u"3", u"4"}));
+    return;
+  }
+  ASSERT_TRUE(FAILED(query_->OpenRowset(QEOpenRowset_CreateComposite, ComPtr<IQERowset>().put())));
+  std::u16string texts;
+  for (const auto& error : itemsOf<IQEError>(ask(session_.get(), &IQESession::get_Errors).get()))
+    texts += ask(error.get(), &IQEError::get_ErrorMessage);
+  EXPECT_NE(texts.find(isPostgres() ? u"character varying" : u"The field changed "), texts.npos) << toUtf8(texts);
 }
 
 INSTANTIATE_TEST_SUITE_P(
