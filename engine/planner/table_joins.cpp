@@ -14,21 +14,6 @@ using Tree = std::unique_ptr<TableJoin>;
 constexpr int mostLevelsOfAllLinks = 5 * mostTreeLevels;
 constexpr std::uint32_t tooManyLinks = 1144;
 
-QELinkOperatorEnum mirrored(QELinkOperatorEnum comparison) {
-  switch (comparison) {
-    case QELessThanLink:
-      return QEGreaterThanLink;
-    case QELessThanOrEqualLink:
-      return QEGreaterThanOrEqualLink;
-    case QEGreaterThanLink:
-      return QELessThanLink;
-    case QEGreaterThanOrEqualLink:
-      return QELessThanOrEqualLink;
-    default:
-      return comparison;
-  }
-}
-
 // Why the join can't take the link as one more condition: a message, 0 when it can.
 std::uint32_t refusal(const TableJoin& join, const TableLink& link) {
   const bool isSameType = join.joinType == QEUnknownJoin || join.joinType == link.joinType;
@@ -132,6 +117,21 @@ class Forest {
 };
 
 }  // namespace
+
+QELinkOperatorEnum mirrored(QELinkOperatorEnum comparison) {
+  switch (comparison) {
+    case QELessThanLink:
+      return QEGreaterThanLink;
+    case QELessThanOrEqualLink:
+      return QEGreaterThanOrEqualLink;
+    case QEGreaterThanLink:
+      return QELessThanLink;
+    case QEGreaterThanOrEqualLink:
+      return QELessThanOrEqualLink;
+    default:
+      return comparison;
+  }
+}
 
 QELinkOperatorEnum TableGraph::comparisonOf(const JoinCondition& condition) const {
   const QELinkOperatorEnum comparison = links[condition.link].comparison;

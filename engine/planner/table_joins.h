@@ -20,6 +20,9 @@ struct TableLink {
   QETableJoinEnforcedEnum enforced = QETableJoinEnforcedNotEnforced;
 };
 
+// The same comparison with its sides exchanged.
+QELinkOperatorEnum mirrored(QELinkOperatorEnum comparison);
+
 // A link as a condition of a join: its from table stands on the join's from side.
 struct JoinCondition {
   std::size_t link;

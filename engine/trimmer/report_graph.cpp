@@ -45,12 +45,18 @@ void ReportGraph::addJoin(IReportTableJoin& join) {
 void ReportGraph::addLinks() {
   for (const Join& join : joins_) {
     forEachItem(*join.links, &IReportFieldLinks::get_Item, [&](IReportFieldLink& link) {
-      const auto from = read(link, &IReportFieldLink::get_FromField);
-      const auto to = read(link, &IReportFieldLink::get_ToField);
+      auto from = read(link, &IReportFieldLink::get_FromField);
+      auto to = read(link, &IReportFieldLink::get_ToField);
       TableLink& added = graph_.links.emplace_back(join.tables);
       added.from = ownTableOf(from).value_or(added.from);
       added.to = ownTableOf(to).value_or(added.to);
       added.comparison = read(link, &IReportFieldLink::get_LinkOperator);
+      // The join says which table an outer join keeps whole, in whichever order its link has the fields.
+      if (added.from != added.to && added.from == join.tables.to && added.to == join.tables.from) {
+        std::swap(added.from, added.to);
+        std::swap(from, to);
+        added.comparison = mirrored(added.comparison);
+      }
       links_.push_back({firstOf(added.from, from), firstOf(added.to, to)});
     });
   }

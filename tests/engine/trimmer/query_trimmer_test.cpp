@@ -233,6 +233,13 @@ TEST_F(QueryTrimmer, WritesLinksFromTheSideOfTheJoin) {
   EXPECT_EQ(trim(), "A1B Ax4Bx Ay16By Ay64By");
 }
 
+TEST_F(QueryTrimmer, AnOuterJoinKeepsItsSidesWhenALinkNamesThemTheOtherWayRound) {
+  const auto outer = join({{u"Bx", u"Ax", QELessThanLink}}, QELeftOuterJoin);
+  std::swap(outer->from, outer->to);
+  require({u"Az", u"Bz"});
+  EXPECT_EQ(trim(), "A2B Ax64Bx");
+}
+
 TEST_F(QueryTrimmer, FormulasNeedAllTheirTables) {
   joinChain();
   required->Add(make<Formula>(u"AB").get());
