@@ -19,7 +19,7 @@
 namespace tv::odbc {
 namespace {
 
-constexpr std::uint32_t passwordAttribute = 8;
+constexpr std::uint32_t passwordAttribute = 8;  // QEPropAttribute_Password
 
 // Spellings of properties and what ODBC calls them. All others keep their names.
 struct Spelling {
@@ -45,8 +45,8 @@ constexpr Spelling spellings[] = {
     {u"ConnectionString", u"Connection String"},
 };
 
-// What drivers need for whole values and for memory that doesn't grow with the rows, and ODBC has no
-// call for. A driver goes by a part of its library's name. What the logon or the data source sets stays.
+// Keywords that make an ODBC driver give whole values, and rows without holding them all in memory; ODBC has no call
+// for that. `library` is a part of the driver's file name. A keyword that the logon or its DSN sets isn't overridden.
 struct DriverSetting {
   std::u16string_view library;
   std::u16string_view keyword;
@@ -60,15 +60,15 @@ constexpr DriverSetting driverSettings[] = {
     {sqliteLibrary, u"NoCreat", u"1"},            // a missing file is a failure
     {sqliteLibrary, u"Timeout", u"10000"},        // milliseconds to wait for a locked file
     {postgresLibrary, u"UseDeclareFetch", u"1"},  // rows come as they are read
-    {postgresLibrary, u"Fetch", u"2000"},         // at a time
+    {postgresLibrary, u"Fetch", u"2000"},         // rows at a time
     {postgresLibrary, u"BoolsAsChar", u"0"},
 };
 
 constexpr std::u16string_view sqliteDriver = u"SQLite3";
 constexpr std::string_view sqliteMagic{"SQLite format 3", 16};
-// The driver's buffer for a file name.
+// The size of the buffer that SQLite's driver has for a file name.
 constexpr std::size_t sqliteNameSize = 512;
-// Names that the driver manager copies into buffers of its own.
+// Of a DRIVER or DSN, which the driver manager copies into buffers of a fixed size.
 constexpr std::size_t maximumNameLength = 255;
 
 [[noreturn]] void refuse(std::u16string text) { throw DriverError(logonFailed, std::move(text)); }
@@ -97,15 +97,15 @@ std::u16string_view keywordOf(std::u16string_view name) {
   return found == std::end(spellings) ? name : found->keyword;
 }
 
-// How a data source or a driver is set up on this machine.
+// A value in odbc.ini, whose sections are DSNs, or in odbcinst.ini, whose sections are drivers.
 std::u16string setting(const char* file, std::u16string_view section, std::u16string_view name) {
   std::array<char, 1024> value{};
   SQLGetPrivateProfileString(toUtf8(section).c_str(), toUtf8(name).c_str(), "", value.data(), value.size(), file);
   return fromUtf8(value.data());
 }
 
-// SQLite's driver knows no way to quote a value, but SQLite takes a file as a URI. Others of its names
-// begin with a colon.
+// SQLite's driver can't take a quoted value, so the file is named by a URI, in which awkward characters are escaped.
+// URIs and special names such as ":memory:" stay as they are.
 std::u16string sqliteUri(std::u16string_view file) {
   if (file.starts_with(u':') || file.starts_with(u"file:")) return std::u16string(file);
   std::u16string uri = file.starts_with(u'/') ? u"file://" : u"file:";
@@ -131,7 +131,7 @@ Logon::Logon(const DbLogonInfo& logon, std::u16string_view currentDirectory) {
   }
   if (const std::u16string file = take(u"FILEDSN"); !file.empty()) addFileDsn(toNativePath(file, currentDirectory));
   findDataFile(currentDirectory);
-  // A data source on this machine, or with a driver a server.
+  // "Data Source" names a DSN, or the server when a DRIVER is given.
   if (std::u16string source = take(u"Data Source"); !source.empty()) {
     keywords_.emplace(value(u"DRIVER").empty() ? u"DSN" : u"SERVER", std::move(source));
   }
@@ -156,10 +156,10 @@ void Logon::add(std::u16string_view name, std::u16string_view text) {
   if (keyword.empty() || text.empty()) return;
   if (equalNoCase(keyword, u"Connection String")) return addConnectionString(text);
   if (keyword.find_first_of(u"[]{}(),;?*=!@\\") != keyword.npos) {
-    // A password that isn't quoted may go on in what looks like a name.
+    // The message leaves the name out: it may be the rest of a password with a semicolon that wasn't quoted.
     refuse(u"The name of a logon property has one of the characters []{}(),;?*=!@\\, which ODBC keeps for itself.");
   }
-  // These come in braces as often as without.
+  // The values of DRIVER and DSN may stand in braces.
   const bool isName = equalNoCase(keyword, u"DRIVER") || equalNoCase(keyword, u"DSN");
   std::u16string plain = isName && text.starts_with(u'{') ? takeFromBraces(text) : std::u16string(text);
   if (isName && plain.size() > maximumNameLength) refuse(u"The name of the driver or data source is too long.");
@@ -178,7 +178,7 @@ void Logon::addConnectionString(std::u16string_view text) {
   }
 }
 
-// The driver manager's wide functions don't read these files.
+// Adds the keywords of a file DSN. The driver manager's wide functions wouldn't read the file.
 void Logon::addFileDsn(const std::filesystem::path& path) {
   std::ifstream file(path);
   if (!file) refuse(u"The file data source " + path.u16string() + u" can't be read.");
@@ -212,6 +212,7 @@ void Logon::useDataFile(const std::filesystem::path& path) {
   keywords_.insert_or_assign(u"DATABASE", path.u16string());
 }
 
+// Adds the `driverSettings` of the logon's driver, and puts SQLite's file into the form that its driver takes.
 void Logon::suitDriver() {
   const std::u16string dsn = value(u"DSN");
   const std::u16string driver = dsn.empty() ? value(u"DRIVER") : setting("odbc.ini", dsn, u"Driver");
@@ -232,8 +233,8 @@ void Logon::suitDriver() {
   }
 }
 
-// The driver manager may read no further than to the first character outside ASCII, so what it wants to
-// know comes first.
+// The driver manager may read no further than to the first character outside ASCII, so DRIVER and DSN, which it
+// needs, come first.
 std::u16string Logon::connectionString() const {
   std::u16string start;
   std::u16string rest;
@@ -249,7 +250,7 @@ std::u16string Logon::missingSource() const {
     return u"The data file can't be read: " + fromUtf8(std::generic_category().message(errno)) + u".";
   if (keywords_.contains(u"DRIVER") || keywords_.contains(u"DSN")) return {};
   std::u16string text = u"The logon names no data source by DSN, DRIVER or Data File";
-  // What looks like a name may be the rest of a password.
+  // Keywords are listed only where there is no secret: one may be the rest of a password that wasn't quoted.
   if (secrets().empty())
     for (const auto& [name, value] : keywords_)
       text += (&name == &keywords_.begin()->first ? u", only " : u", ") + name;

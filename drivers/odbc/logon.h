@@ -12,20 +12,22 @@
 
 namespace tv::odbc {
 
-// Where the properties of a logon lead to: a driver, a data source of this machine or a data file.
+// Turns the properties of a logon into the keywords of an ODBC connection string. They name an ODBC driver, a data
+// source (DSN) that is set up on this machine, or a data file.
 class Logon {
  public:
-  // Throws a DriverError for what no connection string can hold.
+  // Throws a DriverError for a name or value that a connection string can't hold, or a file DSN that can't be read.
   Logon(const DbLogonInfo& logon, std::u16string_view currentDirectory);
 
   std::u16string connectionString() const;
-  // The data file or data source, for people.
+  // The data file, DSN, server or database, to be shown to users.
   const std::u16string& sourceName() const { return sourceName_; }
-  // What is said of a logon that leads nowhere; empty for others.
+  // The error text for a logon that names no source, or a data file that can't be read; otherwise empty.
   std::u16string missingSource() const;
+  // The text with *** in place of each secret of this logon.
   std::u16string withoutPasswords(std::u16string text) const;
 
-  // Whether both lead to the same place and, if asked for, as the same user.
+  // Whether both have the same keywords and values. The user and the secrets count only with `matchUser`.
   bool matches(const Logon& other, bool matchUser) const;
 
  private:
@@ -48,10 +50,10 @@ class Logon {
   std::filesystem::path dataFile_;
 };
 
-// What the engine is to keep of a logon: its properties, with the passwords marked.
+// A copy of the logon for the engine to keep, in which passwords have the attribute that hides them from hosts.
 Owned<DbLogonInfo> withMarkedPasswords(const DbLogonInfo& logon);
 
-// Whether the file is a database that its ODBC driver opens by itself.
+// Whether the file is an SQLite database, the one kind of file that needs no DSN or DRIVER.
 bool isDataFile(std::u16string_view file, std::u16string_view currentDirectory);
 
 }  // namespace tv::odbc

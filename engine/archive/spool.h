@@ -17,18 +17,19 @@ class Spool final : public ByteSink {
   explicit Spool(std::filesystem::path directory, std::size_t memoryLimit = 64 << 20)
       : directory_(std::move(directory)), memoryLimit_(memoryLimit) {}
 
+  // After a failure, the bytes that were written before can't be relied on either.
   void write(Bytes data) override;
   void finish() override {}
   // Over bytes that were written already.
   void overwrite(std::uint64_t position, Bytes data);
-  // From there on; good until the next call. There must be as many.
+  // The bytes are good until the next call. Throws when there are fewer than `count` from `position` on.
   Bytes read(std::uint64_t position, std::size_t count);
   std::uint64_t size() const { return spilled_ + memory_.size(); }
   void copyTo(ByteSink& sink);
 
  private:
   void spill();
-  void writeSpilled(std::uint64_t position, std::span<std::byte> data);  // which are lost then
+  void writeSpilled(std::uint64_t position, std::span<std::byte> data);  // leaves `data` encrypted
   void readSpilled(std::uint64_t position, std::span<std::byte> data) const;
 
   const std::filesystem::path directory_;

@@ -106,12 +106,12 @@ struct IQEConnection : IQEBase {
   // values, which the other places take in their order. Texts need quotes in the command; without them they are names,
   // where names can stand, or numbers. A text that could change the command is refused (E_INVALIDARG). A list stands
   // without quotes: "WHERE id IN {?ids}".
-  // From where dialects of SQL may read a command differently ($$, nested remarks, q'...'), and in the texts of DO,
-  // PREPARE and EXECUTE IMMEDIATE, a text must be a number, NULL, TRUE or FALSE. What a function or procedure does
-  // with a text that it is given, such as running it, is beyond the engine.
-  // A command that may write runs only once for QEOpenRowset_ForSchemaOnly and the next opening of the same text, which
-  // gives the rows of that first time. A SELECT counts as such if it calls a function other than the common ones of
-  // SQL.
+  // Behind anything that dialects of SQL may read differently ($$, nested remarks, q'...'), and in the texts of DO,
+  // PREPARE and EXECUTE IMMEDIATE, a text must be a number, NULL, TRUE or FALSE. The engine can't check what a function
+  // or procedure does with a text that it is given, such as running it.
+  // A command that may write isn't run twice: after it was opened with QEOpenRowset_ForSchemaOnly, the next opening of
+  // the same text gives the rows of that first run. A SELECT may write if it calls a function other than the common
+  // ones of SQL.
   virtual HRESULT OpenRowset(VARIANT rowsetInfo, QEOpenRowsetOptionEnum options, VARIANT parameterValues,
                              IQERowset** rowset) = 0;
   virtual HRESULT OpenRowsetWithBindingInfo(VARIANT bindings, BSTR name, VARIANT rowsetInfo,

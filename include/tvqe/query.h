@@ -187,8 +187,8 @@ struct IQEQueryInfo : IQEBase {
   virtual HRESULT OpenRowset(QEOpenRowsetOptionEnum options, IQERowset** rowset) = 0;
   // The commands that the sources would get: one text, or an array with a text for each sub-query.
   virtual HRESULT BuildCommands(VARIANT_BOOL forDisplay, VARIANT* commands) = 0;
-  virtual HRESULT get_DetailFields(
-      IQEFields** fields) = 0;  // for a look into the groups; sources aren't asked for them
+  // The fields that a report shows when its user looks into a group. Sources aren't asked for them.
+  virtual HRESULT get_DetailFields(IQEFields** fields) = 0;
   virtual HRESULT get_QueryOptions(IQEQueryOptions** options) = 0;
   // For a query on a Semlar View: the fields that the repository's row filters need beside the required ones; else
   // null. The engine doesn't apply these filters: the host must.

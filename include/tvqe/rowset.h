@@ -85,8 +85,8 @@ struct IQERowset : IQEBase {
   virtual HRESULT get_RowCount(std::int32_t* count) = 0;  // 0 also when the number isn't known
   // A table with the rowset's columns as its fields, by which a query can use these rows.
   virtual HRESULT BuildTableForRowset(IQETable** table) = 0;
-  // The rows as XML for other programs: an element for each row, with one for each value. get_Xml and WriteXml begin at
-  // the first row, wherever the rowset stands; `maxRows` 0 means all. LoadRowset can't read this XML.
+  // The rows as XML for other programs: an element for each row, with one for each value that isn't null. get_Xml and
+  // WriteXml begin at the first row, wherever the rowset stands; `maxRows` 0 means all. LoadRowset can't read this XML.
   virtual HRESULT get_Xml(QERowsetXmlOptionEnum options, std::int32_t maxRows, BSTR* xml) = 0;
   virtual HRESULT WriteXml(BSTR fileName, VARIANT_BOOL overwriteExistingFile, QERowsetXmlOptionEnum options,
                            std::int32_t maxRows) = 0;

@@ -2,8 +2,10 @@
 
 #include <tvqe/rowset.h>
 
+// By default a table is saved with its parameters, and with only those fields and indexes that the saved objects refer
+// to. The table of a command keeps all its fields.
 enum QESaveOptionEnum : std::int32_t {
-  QESave_Default = 0,  // of a table, what the saved objects refer to and its parameters; of a command all fields, too
+  QESave_Default = 0,
   QESave_CompleteTableInfo = 1,
 };
 

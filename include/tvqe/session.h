@@ -26,7 +26,8 @@ struct IQESession : IQEBase {
   virtual HRESULT put_LanguageCode(BSTR code) = 0;
   virtual HRESULT get_Connections(IQEConnections** connections) = 0;
   // Settings. Among them are "DLL Search Path", the folders of the drivers with semicolons between them, and
-  // "Temp Path", the folder for temporary files. Set them before connections are made.
+  // "Temp Path", the folder for temporary files while saving, which drivers are told, too. Set them before connections
+  // are made. Rows that are joined, sorted or kept go to the system's temporary folder (TMPDIR) whatever it says.
   virtual HRESULT get_Properties(IQEProperties** properties) = 0;
   // A new explorer with each call (explorer.h).
   virtual HRESULT get_DatabaseExplorer(IQEExplorer** explorer) = 0;

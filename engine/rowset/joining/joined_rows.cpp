@@ -46,7 +46,7 @@ std::unique_ptr<JoinedRows::Node> JoinedRows::makeNode(ComPtr<CQERowset> rowset)
     const bool isLinked = ask(child.get(), &IQERowsetHierarchy::get_ParentRowsetLinks) != nullptr;
     (isLinked ? node->linked : node->unlinked).push_back(makeNode(std::move(child)));
   }
-  // With one child there is nothing to take turns with.
+  // The order of look-ups makes no difference for a single child.
   if (node->linked.size() == 1) node->lookupOrder = QEChildLookup_AllCombinations;
   return node;
 }
@@ -216,7 +216,7 @@ bool JoinedRows::findNextChildRows(Node& parent) {
   throw QEException(E_UNEXPECTED);
 }
 
-// Both of these turn like the wheels of a counter, the first child fastest.
+// turnUnlinked and turnCombinations move the children like the wheels of a counter, the first child fastest.
 bool JoinedRows::turnUnlinked(Node& parent) {
   for (const auto& child : parent.unlinked) {
     if (moveToNext(*child, true)) return true;

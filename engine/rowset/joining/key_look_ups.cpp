@@ -60,7 +60,7 @@ KeyLookUps::Outcome KeyLookUps::lookUp(const WantedKey& key, const NextKeys& nex
     source_.invalidate();
   } catch (...) {
     const bool isSingle = question.keys().size() <= 1;
-    logException(session_, isSingle ? u"A join can't look up a key. It searches all rows of the table for it."
+    logException(session_, isSingle ? u"A join can't look up a key. It tries other ways, which may take longer."
                                     : u"A join can't look up so many keys at once. It asks for fewer.");
     source_.invalidate();
     if (isSingle) return afterSingleFailure(key);
@@ -116,7 +116,7 @@ bool KeyLookUps::askAtOnce(KeyQuestion& question) {
     if (owner == KeyQuestion::several) disputedRows.emplace(key.loose, key);
     if (owner >= keys.size()) return;
     if (hasAllRows) fetched_.findSame(key, found[owner]);
-    else found[owner].push_back(answeredRows_->append(row));
+    else found[owner].push_back(keepAnsweredRow(row));
   });
   for (std::size_t i = 0; i < keys.size(); ++i) {
     const auto [first, last] = disputedRows.equal_range(keys[i].loose);
@@ -125,6 +125,16 @@ bool KeyLookUps::askAtOnce(KeyQuestion& question) {
     answers_.add(keys[i], found[i]);
   }
   return true;
+}
+
+// A failure to write the temporary file spoils the rows of earlier answers, so these keys must be asked for again.
+StoredRows::Place KeyLookUps::keepAnsweredRow(std::span<const Variant> row) {
+  try {
+    return answeredRows_->append(row);
+  } catch (...) {
+    forgetAnswers();
+    throw;
+  }
 }
 
 // Groups the keys that are similar, and asks for all groups. A group for which rows came is halved and asked for again,

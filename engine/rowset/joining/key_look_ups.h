@@ -42,6 +42,7 @@ class KeyLookUps {
   Outcome lookUp(const WantedKey& key, const NextKeys& next, Way way);
   void addNextKeys(KeyQuestion& question, const NextKeys& next);
   bool askAtOnce(KeyQuestion& question);
+  StoredRows::Place keepAnsweredRow(std::span<const Variant> row);
   bool askByHalves(const KeyQuestion& question);
   bool restrictTo(ComPtr<IQERangeInfoNode> criteria);
 

@@ -16,7 +16,7 @@ class StoredRows {
 
   explicit StoredRows(std::size_t memoryLimit);
 
-  // Appends one row, and returns its place.
+  // Appends one row, and returns its place. After a failure, the earlier rows can't be relied on either.
   Place append(std::span<const Variant> values);
   void read(Place place, std::span<Variant> values);
   // The place of the next row; end() behind the last one.

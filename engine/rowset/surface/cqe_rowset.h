@@ -258,7 +258,7 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   // Children refer to this weakly, since they may outlive their parent. Made for the first of them.
   std::shared_ptr<CQERowset*> self_;
   std::weak_ptr<CQERowset*> parent_;
-  // Only rowsets whose parent this is: so where parents make no circle, children make none.
+  // Only rowsets whose parent this one is. put_ParentRowset refuses a circle of parents, so children can't make one.
   ComPtr<CQERowsets> children_;
   std::vector<ComPtr<IQERowsetHierarchy>> childHierarchies_;  // the same children, by their other interface
   QEChildLookupOrderEnum childLookupOrder_ = QEChildLookup_AllCombinations;

@@ -2,17 +2,15 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 #include <tvplatform/text.h>
 #include <unistd.h>
-
-#include <csignal>
 
 #include "archive/endpoints.h"
 #include "archive/spool.h"
 #include "core/errors.h"
 #include "core/messages.h"
 #include "core/texts.h"
+#include "no_room.h"
 #include "temporary_directory.h"
 
 namespace tv {
@@ -30,24 +28,6 @@ Failure failureOf(auto call) {
     return {exception.result(), toUtf8(text)};
   }
 }
-
-// While it lives, no file of this process grows.
-class NoRoom {
- public:
-  NoRoom() {
-    getrlimit(RLIMIT_FSIZE, &usual_);
-    const rlimit none{0, usual_.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &none);
-  }
-  ~NoRoom() {
-    setrlimit(RLIMIT_FSIZE, &usual_);
-    std::signal(SIGXFSZ, handler_);
-  }
-
- private:
-  rlimit usual_{};
-  const sighandler_t handler_ = std::signal(SIGXFSZ, SIG_IGN);
-};
 
 const std::vector<std::byte> someBytes(100);
 

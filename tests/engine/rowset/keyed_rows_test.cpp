@@ -3,11 +3,13 @@
 #include <tvplatform/text.h>
 
 #include <limits>
+#include <numeric>
 #include <random>
 
 #include "criteria/cqe_link_node.h"
 #include "engine/core/test_logger.h"
 #include "engine/rowset/rowset_fixture.h"
+#include "no_room.h"
 
 namespace tv {
 namespace {
@@ -348,6 +350,23 @@ TEST_F(KeyedRowsTest, FailureWhileAllIsFetchedLeavesTheLookUps) {
   };
   attachKeyedRows({.patience = onlyFetching});
   EXPECT_EQ(found(), (std::vector<Values>{{1}, {2}}));
+}
+
+// The row of the first key is kept in memory, until the many rows of the second one are to go to a file with it.
+TEST_F(KeyedRowsTest, RowsAreRightWhenTheTemporaryFolderIsFull) {
+  const Variant first(1), second(2);
+  std::vector<Variant> rows(101, second);
+  rows[0] = first;
+  Values many(100);
+  std::iota(many.begin(), many.end(), 2);
+  open(QEInt32sValue, {first, second, first, second, first}, std::move(rows));
+  childData.isCaseSensitive = true;
+  attachKeyedRows({.bytes = 4'000, .patience = onlyLookUps});
+  const auto foundWithoutRoom = [&] {
+    const NoRoom noRoom;
+    return found();
+  };
+  EXPECT_EQ(foundWithoutRoom(), (std::vector<Values>{{1}, many, {1}, many, {1}}));
 }
 
 // The fixture is made by hand: its session must be the first of the process, which loads the logger.
