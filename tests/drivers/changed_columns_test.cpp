@@ -19,6 +19,8 @@ struct Change {
   std::vector<std::u16string> values;  // ascending; the former type holds the first one, and not the second
 };
 
+void PrintTo(const Change& change, std::ostream* out) { *out << toUtf8(change.formerType + u" to " + change.type); }
+
 class ChangedColumns : public HostConnection, public testing::WithParamInterface<Change> {
  protected:
   using Texts = std::vector<std::u16string>;
