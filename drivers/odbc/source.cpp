@@ -90,13 +90,12 @@ bool Source::givesUtf8InAnyLocale() const {
   return isRead && std::string_view(received.data()) == "\u00E9\U0001F600";
 }
 
-// MariaDB does so only with an option of the connection, which its driver doesn't tell.
+// MariaDB does so only with an option of the connection, which its driver doesn't tell. The text is only prepared:
+// where SQLExecDirect fails with it, the driver keeps a lock, and every other thread waits for ever.
 bool Source::takesSeveralCommandsInOneText() const {
   std::string text = "DO 1; DO 2";
   const Handle statement(SQL_HANDLE_STMT, connection_.get());
-  if (!SQL_SUCCEEDED(SQLExecDirect(statement.get(), narrow(text), SQL_NTS))) return false;
-  SQLMoreResults(statement.get());  // the second result would block the connection
-  return true;
+  return SQL_SUCCEEDED(SQLPrepare(statement.get(), narrow(text), SQL_NTS));
 }
 
 bool Source::isOpen() const {

@@ -172,7 +172,9 @@ class ParameterValues {
   }
 
  private:
-  void add(const VARIANT& value) {
+  void add(const VARIANT& given) {
+    Variant value;
+    ThrowIfFailed(VariantCopyInd(&value, &given));  // refuses a list that holds itself
     if (const auto named = query<IQEParameterValue>(VariantGetInterface(value))) return addNamed(*named.get());
     // Such as a collection of them, which has no text.
     if (VariantIsInterface(value)) throw QEException(ReportError(session_, E_INVALIDARG));

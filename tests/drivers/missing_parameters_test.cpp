@@ -65,6 +65,7 @@ TEST_F(MissingParameters, ReachTheDriverAsParameters) {
       table->MakeParameter(Bstr(u"limit").get(), nullptr, QEInputParameter, QEInt32sValue, 4, 0, VARIANT_TRUE,
                            VARIANT_FALSE, VARIANT_FALSE, Variant(), parameter.put());
     EXPECT_EQ(open(condition(parameter.get(), QESelectIfLessThan, Variant(id.get()))), "named");
+    EXPECT_EQ(open(condition(id.get(), QESelectIfEqual, Variant(parameter.get()))), "named");
     EXPECT_EQ(open(differs(id)), "named");
     Variant command;
     EXPECT_EQ(query->BuildCommands(VARIANT_TRUE, &command), S_OK);

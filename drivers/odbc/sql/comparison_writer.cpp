@@ -138,8 +138,8 @@ bool ComparisonWriter::mayHoldNumbers(const DbFieldInfo& field) const {
 bool ComparisonWriter::mayBeRounded(const DbFieldInfo& field, const DbValue& value) const {
   const std::uint32_t type = resultTypeOf(field);
   const bool isExact = isNumber(type) && type != QENumberValue;
-  if (forDisplay_ || dialect_.hasLooseTypes || dialect_.infersTypes || !isExact || !isNumber(value.valueType))
-    return false;
+  const bool isSingleNumber = value.valueKind == DbValueKind_Single && isNumber(value.valueType);
+  if (forDisplay_ || dialect_.hasLooseTypes || dialect_.infersTypes || !isExact || !isSingleNumber) return false;
   const double number = toDouble(value);
   return number != std::trunc(number);
 }

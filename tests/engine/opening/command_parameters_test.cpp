@@ -64,6 +64,16 @@ TEST_F(CommandParameters, AreWrittenByTheirTypes) {
   EXPECT_EQ(substitute(u"1", list({Variant(1), named(range, Variant(1))})), u"refused");
 }
 
+TEST_F(CommandParameters, TakeNoListThatHoldsItself) {
+  Variant values = list({Variant(1), Variant()});
+  const ArrayAccess<VARIANT> elements(values.parray);
+  elements[1].vt = VT_BYREF | VT_VARIANT;
+  elements[1].pvarVal = &values;
+  ComPtr<IQERowset> opened;
+  EXPECT_EQ(connection->OpenRowset(Variant(u"{?a} {?b}"), QEOpenRowset_CommandTextType, values, opened.put()),
+            E_INVALIDARG);
+}
+
 TEST_F(CommandParameters, NamesStandOnlyWhereNamesDo) {
   const char16_t* const forNames[] = {
       u"SELECT {?p}, sum({?p}), a = 1, {?p} FROM {?p} JOIN {?p} ON a = b ORDER BY {?p} DESC, {?p}",
