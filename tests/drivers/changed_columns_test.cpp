@@ -133,6 +133,27 @@ TEST_P(ChangedColumns, JoinTwoConnectionsByTheirTrueValues) {
   EXPECT_NE(texts.find(isPostgres() ? u"character varying" : u"The field changed "), texts.npos) << toUtf8(texts);
 }
 
+// MariaDB takes any text that is no number for 0.
+TEST_P(ChangedColumns, AreNoMatchForANumberThatTheyDontHold) {
+  if (GetParam().formerType != u"INTEGER") GTEST_SKIP() << "no field of numbers";
+  const Fields left = changedTable(hostConnection_, u"changed_left");
+  const Fields right = changedTable(connect(), u"changed_right");
+  run(u"UPDATE changed_left SET id = 0");
+  link(query_, left.id, right.changed);
+  require(left.id);
+  require(right.id);
+  ComPtr<IQERowset> rowset;
+  if (SUCCEEDED(query_->OpenRowset(QEOpenRowset_CreateComposite, rowset.put()))) {
+    EXPECT_EQ(valuesOf(rowset), Texts());
+    return;
+  }
+  ASSERT_TRUE(GetParam().type.starts_with(u"VARCHAR"));
+  if (isPostgres()) return;  // refuses the comparison in its own words
+  ComPtr<IErrorInfo> error;
+  ASSERT_EQ(GetErrorInfo(0, error.put()), S_OK);
+  EXPECT_NE(ask(error.get(), &IErrorInfo::GetDescription).find(u"The field changed "), std::u16string::npos);
+}
+
 INSTANTIATE_TEST_SUITE_P(
     Types, ChangedColumns,
     testing::Values(Change{u"INTEGER", u"BIGINT", {u"705032704", u"5000000000", u"5000000001", u"9007199254740993"}},
