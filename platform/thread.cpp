@@ -132,8 +132,8 @@ void Event::reset() {
 bool Event::isSet() const { return waiters_ == &Waiter::setMark; }
 
 void Event::wait() noexcept {
+  const auto mailbox = ownMailbox();  // also when the event is set already: others may post from now on
   if (isSet()) return;
-  const auto mailbox = ownMailbox();
   Waiter waiter{mailbox};
   waiter.next = waiters_;
   do {

@@ -107,6 +107,15 @@ TEST(Thread, PostsOnlyToThreadsThatListen) {
   EXPECT_FALSE(post(id));
 }
 
+TEST(Thread, ListensAfterAWaitThatWasOverAtOnce) {
+  std::thread([] {
+    Event event;
+    event.set();
+    event.wait();
+    EXPECT_TRUE(postToThread(currentThreadId(), [] {}));
+  }).join();
+}
+
 TEST(Thread, CountsApartmentsPerThread) {
   std::thread([] {
     EXPECT_EQ(CoInitialize(nullptr), S_OK);
