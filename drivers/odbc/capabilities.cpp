@@ -124,6 +124,8 @@ Dialect describeDialect(const std::shared_ptr<Source>& shared) {
   // A literal that ends too early would let a value add to the command, so the source is asked what it makes of two
   // backslashes. Without an answer, a backslash is a plain character, as in standard SQL.
   dialect.hasBackslashEscapes = ask(shared, u"SELECT '\\\\'") == u"\\";
+  const std::u16string name = source.text(SQL_DBMS_NAME);
+  dialect.losesGroups = name == u"MariaDB" || name == u"MySQL";
   dialect.hasStatistics = !source.hasLooseTypes();
   return dialect;
 }

@@ -54,6 +54,10 @@ class GeneratedQuery {
 
  private:
   using Field = Owned<DbFieldInfo>;
+  struct Group {
+    Field field;
+    int column;
+  };
 
   int number(int first, int last) { return std::uniform_int_distribution(first, last)(random_); }
   bool chance(int oneIn) { return number(1, oneIn) == 1; }
@@ -151,7 +155,7 @@ class GeneratedQuery {
       case 4:
         return criterion(field, Is(equal + negation), maybe(column));
       case 5:
-        if (!field->summaryOperation)
+        if (!field->summaryOperation && groups_.empty())
           return criterion(field, Is(pick(std::vector{equal, less, greater}) + negation), valueOf(anyField(column)));
         [[fallthrough]];
       default:
@@ -174,14 +178,23 @@ class GeneratedQuery {
 
   void selectGroups() {
     for (int i = number(0, 2); i; --i) {
-      const Field group = anyField();
-      query_.groupBy(group);
-      select(group);
+      const int column = number(0, 3);
+      groups_.push_back({anyField(column), column});
+      query_.groupBy(groups_.back().field);
+      if (!chance(4)) select(groups_.back().field);
     }
     for (int i = number(1, 2); i; --i) select(anySummary(true));
-    if (chance(2)) query_.having(combine(DbRangeNode_And, {test(anySummary(), 0)}));
-    if (fields_.front()->summaryOperation || !chance(2)) return;
-    query_.keepTop(fields_.front(), anySummary(true), number(0, 3), chance(2), chance(2));
+    if (chance(3)) query_.distinct();
+    if (chance(2)) {
+      std::vector<Criteria> conditions{test(anySummary(), 0)};
+      if (!groups_.empty() && chance(2)) {
+        const Group& group = pick(groups_);
+        conditions.push_back(test(group.field, group.column));
+      }
+      query_.having(combine(chance(2) ? DbRangeNode_And : DbRangeNode_Or, std::move(conditions)));
+    }
+    if (groups_.empty() || !chance(2)) return;
+    query_.keepTop(groups_.front().field, anySummary(true), number(0, 3), chance(2), chance(2));
   }
 
   std::mt19937& random_;
@@ -190,6 +203,7 @@ class GeneratedQuery {
   QueryDefinition query_;
   std::vector<DbTableInfo*> tables_;
   std::vector<Field> fields_;
+  std::vector<Group> groups_;
   std::vector<int> sortColumns_;
 };
 
@@ -226,6 +240,7 @@ class GeneratedQueries : public SourceUnderTest {
       run(u"INSERT INTO " + quoted(name) + u" VALUES (" + list + u")");
       table.rows.push_back(std::move(row));
     }
+    if (isPostgres()) run(u"ANALYZE " + quoted(name));
     tables_.push_back(std::move(table));
   }
 
@@ -282,13 +297,13 @@ TEST_F(GeneratedQueries, GiveWhatThePlainEvaluationGives) {
 
   const auto quote = [this](std::u16string_view name) { return quoted(name); };
   std::size_t rowCount = 0;
-  for (int i = 0; i < 2000 && !HasFailure(); ++i) {
+  for (int i = 0; i < 4000 && !HasFailure(); ++i) {
     const GeneratedQuery query(random, tables_, joinTypes, quote);
-    std::vector<Cells> expected = evaluate(query.definition(), tables_, isPostgres());
-    std::vector<Cells> actual = rowsOf(query.definition());
     std::u16string command;
     driver_->DbBuildCommand(connection_, &query.definition(), nullptr, true, command);
     SCOPED_TRACE(std::to_string(i) + ": " + toUtf8(command));
+    std::vector<Cells> expected = evaluate(query.definition(), tables_, isPostgres());
+    std::vector<Cells> actual = rowsOf(query.definition());
     rowCount += expected.size();
 
     ASSERT_EQ(actual.size(), expected.size()) << showRows(expected) << "----\n" << showRows(actual);
@@ -299,7 +314,7 @@ TEST_F(GeneratedQueries, GiveWhatThePlainEvaluationGives) {
     std::ranges::sort(actual);
     EXPECT_EQ(showRows(actual), showRows(expected));
   }
-  EXPECT_GT(rowCount, 5000u);
+  EXPECT_GT(rowCount, 10000u);
 }
 
 }  // namespace

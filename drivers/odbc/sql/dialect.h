@@ -36,6 +36,8 @@ struct Dialect {
   ColumnQuestion isIndexed;
   // Whether a backslash in a text takes the meaning from the character after it.
   bool hasBackslashEscapes = false;
+  // Whether conditions, ranks and DISTINCT need help with groups, as in MariaDB.
+  bool losesGroups = false;
   bool hasStatistics = true;  // standard deviations and variances
   // Whether a text takes the type of what it is compared with, as in PostgreSQL. Numbers of all kinds meet so.
   bool infersTypes = false;

@@ -9,6 +9,7 @@
 #include "driverkit/driver.h"
 #include "odbc/sql/condition_texts.h"
 #include "odbc/sql/date_texts.h"
+#include "odbc/sql/expression_parts.h"
 #include "odbc/sql/literals.h"
 #include "odbc/value_types.h"
 
@@ -61,6 +62,14 @@ std::uint32_t resultTypeOf(const DbFieldInfo& field) {
   return isExact && summary < firstStatistic ? QEDecimalValue : QENumberValue;
 }
 
+// Whether the field has a value for each record: neither a summary of many records nor an expression that needs none.
+bool belongsToRecord(const DbFieldInfo& field) {
+  if (field.summaryOperation) return false;
+  if (field.fieldKind != DbFieldKind_Expression) return true;
+  const ExpressionParts parts = partsOf(textOf(field.expressionText));
+  return parts.namesColumns && !parts.isSummary;
+}
+
 ExpressionWriter::ExpressionWriter(const Dialect& dialect, const DbQueryDefinition& query, bool forDisplay,
                                    ParameterText parameterText)
     : dialect_(dialect),
@@ -99,7 +108,7 @@ std::u16string ExpressionWriter::field(const DbFieldInfo& field) {
     if (field.table) text = quoteIdentifier(dialect_, aliasOf(*field.table)) + u".";
     text += quoteIdentifier(dialect_, textOf(field.name));
   }
-  const std::uint32_t summary = field.summaryOperation;
+  const std::uint32_t summary = summarizesRecords_ && belongsToRecord(field) ? maximum : field.summaryOperation;
   if (!summary) return text;
   if (summary >= std::size(summaryOpenings)) fail(u"The data source has no such summary.");
   if (summary >= firstStatistic && !dialect_.hasStatistics) {

@@ -20,6 +20,9 @@ const DbFieldInfo* fieldIn(const DbValue* value);
 // The type of a field's values in the result. The engine describes a summary by what it summarizes.
 std::uint32_t resultTypeOf(const DbFieldInfo& field);
 
+// Whether the field has a value for each record: neither a summary of many records nor an expression that needs none.
+bool belongsToRecord(const DbFieldInfo& field);
+
 // Gives the SQL that stands for `count` parameters from number `first` on, counted from 0. Several are a list, which
 // stands behind IN. Without such a function, parameters are question marks.
 using ParameterText = std::function<std::u16string(std::size_t first, std::size_t count)>;
@@ -37,6 +40,8 @@ class ExpressionWriter {
   // A name that no table has.
   std::u16string newAlias(std::u16string_view wanted);
 
+  // Whether what belongs to each record is written as the greatest value of a group, in which all are the same.
+  void summarizeRecords(bool summarizes) { summarizesRecords_ = summarizes; }
   std::u16string field(const DbFieldInfo& field);
   // Like field(), but in parentheses where it needs them to be part of a larger expression.
   std::u16string operand(const DbFieldInfo& field);
@@ -61,6 +66,7 @@ class ExpressionWriter {
   const bool forDisplay_;
   const bool hasDateTexts_;
   const ParameterText parameterText_;
+  bool summarizesRecords_ = false;
   std::vector<std::pair<const DbTableInfo*, std::u16string>> aliases_;
   std::vector<Owned<DbValue>> values_;
 };

@@ -80,14 +80,6 @@ bool isModified(const DbClauseModification& modification) {
   return !textOf(modification.prefix).empty() || !textOf(modification.suffix).empty();
 }
 
-// Whether the field has a value for each record: neither a summary of many records nor an expression that needs none.
-bool belongsToRecord(const DbFieldInfo& field) {
-  if (field.summaryOperation) return false;
-  if (field.fieldKind != DbFieldKind_Expression) return true;
-  const ExpressionParts parts = partsOf(textOf(field.expressionText));
-  return parts.namesColumns && !parts.isSummary;
-}
-
 // As a clause's item, a number would mean a column of the result.
 bool isConstant(const DbFieldInfo& field) {
   if (field.fieldKind != DbFieldKind_Expression || field.summaryOperation) return false;
@@ -107,7 +99,9 @@ class QueryWriter {
  private:
   std::u16string call(bool withoutOutput = false);
   std::u16string parameter(std::size_t index);
+  bool mustNestGroups();
   std::u16string select();
+  std::u16string selectNamed(std::u16string& shown, std::u16string& order);
   std::u16string from();
   std::u16string where();
   std::u16string groupBy();
@@ -146,8 +140,12 @@ SqlStatement QueryWriter::write() {
     text = returnsValue(query_) ? u"{" + parameter(0) + u" = call " : std::u16string(u"{call ");
     text += call() + u"}";
   } else {
+    const bool isNested = mustNestGroups();
+    std::u16string names, order;
+    const std::u16string list = isNested ? selectNamed(names, order) : select();
     text = query_.selectDistinct == 1 ? u"SELECT DISTINCT " : u"SELECT ";
-    text += select();
+    if (isNested) text += names + u"\nFROM (SELECT ";
+    text += list;
     addClause(text, u"FROM ", from());
     std::u16string conditions = where();
     for (const DbTopNInfo* top : listOf(query_.topNs, query_.topNCount)) {
@@ -157,7 +155,8 @@ SqlStatement QueryWriter::write() {
     addClause(text, u"WHERE ", conditions);
     addClause(text, u"GROUP BY ", groupBy());
     addClause(text, u"HAVING ", having());
-    addClause(text, u"ORDER BY ", orderBy());
+    if (isNested) text += u") report";
+    addClause(text, u"ORDER BY ", isNested ? modified(modifications_.orderBy, std::move(order)) : orderBy());
   }
   return {std::move(text), expressions_.takeValues()};
 }
@@ -184,6 +183,12 @@ std::u16string QueryWriter::call(bool withoutOutput) {
   return quoteTable(dialect_, *query_.tables[0]) + u"(" + arguments + u")";
 }
 
+// To MariaDB, equal averages of a distinct query differ, and it loses some groups, unless DISTINCT stands around them.
+bool QueryWriter::mustNestGroups() {
+  return dialect_.losesGroups && query_.selectDistinct == 1 && query_.fieldCount && !groupBy().empty() &&
+         !isModified(modifications_.orderBy);
+}
+
 std::u16string QueryWriter::select() {
   std::u16string list;
   for (const DbFieldInfo* field : listOf(query_.fields, query_.fieldCount)) {
@@ -197,6 +202,21 @@ std::u16string QueryWriter::select() {
     if (wantsName && fits && dialect_.hasColumnAliases) list += u" AS " + quoteIdentifier(dialect_, name);
   }
   return list.empty() ? u"1" : list;
+}
+
+// Gives each column a name, for a query around this one to show and to sort by.
+std::u16string QueryWriter::selectNamed(std::u16string& shown, std::u16string& order) {
+  std::u16string list;
+  std::int64_t count = 0;
+  const auto add = [&](const DbFieldInfo& field) {
+    const std::u16string name = u"c" + toText(++count);
+    addItem(list, expressions_.field(field) + u" AS " + name);
+    return name;
+  };
+  for (const DbFieldInfo* field : listOf(query_.fields, query_.fieldCount)) addItem(shown, add(*field));
+  for (const DbSortField* sort : listOf(query_.sorts, query_.sortCount))
+    addItem(order, add(*sort->field) + (sort->ascending == 1 ? u"" : u" DESC"));
+  return list;
 }
 
 // ---- Tables and joins ----
@@ -303,7 +323,12 @@ std::u16string QueryWriter::where() {
 }
 
 std::u16string QueryWriter::having() {
-  return query_.groupSelection ? conditions_.criteria(*query_.groupSelection) : std::u16string();
+  if (!query_.groupSelection) return {};
+  // MariaDB finds only some columns here, and may take one for another column that the query shows.
+  expressions_.summarizeRecords(dialect_.losesGroups && !groupBy().empty());
+  std::u16string conditions = conditions_.criteria(*query_.groupSelection);
+  expressions_.summarizeRecords(false);
+  return conditions;
 }
 
 // A subquery ranks the groups, once, from the same records as the query. The group of NULL may be among the top ones,
@@ -314,21 +339,28 @@ std::u16string QueryWriter::isInTopGroups(const DbTopNInfo& top) {
   const std::u16string value = top.summaryField ? expressions_.field(*top.summaryField) : group;
   const std::u16string ranks = quoteIdentifier(dialect_, expressions_.newAlias(u"Ranks"));
   const std::u16string groupName = quoteIdentifier(dialect_, u"GroupValue");
+  const std::u16string valueName = quoteIdentifier(dialect_, u"GroupSummary");
   const std::u16string rank = quoteIdentifier(dialect_, u"GroupRank");
+  // MariaDB has no ranks for groups that are selected or ranked by a distinct count, unless it has made them before.
+  const bool ranksApart = dialect_.losesGroups;
 
   const auto topGroups = [&](std::u16string_view condition) {
-    std::u16string text = u"(SELECT " + groupName + u" FROM (SELECT " + group + u" AS " + groupName;
+    const std::u16string& rankedGroup = ranksApart ? groupName : group;
+    const std::u16string& rankedValue = ranksApart ? valueName : value;
+    std::u16string text = u"(SELECT " + groupName + u" FROM (SELECT " + rankedGroup + u" AS " + groupName;
     text += top.includeTies == 1 ? u", RANK()" : u", ROW_NUMBER()";
-    text += u" OVER (ORDER BY CASE WHEN " + value + u" IS NULL THEN 1 ELSE 0 END, " + value;
+    text += u" OVER (ORDER BY CASE WHEN " + rankedValue + u" IS NULL THEN 1 ELSE 0 END, " + rankedValue;
     if (top.doTopN == 1) text += u" DESC";
-    if (top.includeTies != 1) text += u", " + group;
+    if (top.includeTies != 1) text += u", " + rankedGroup;
     text += u") AS " + rank;
+    if (ranksApart) text += u" FROM (SELECT " + group + u" AS " + groupName + u", " + value + u" AS " + valueName;
     addClause(text, u"FROM ", from());
     addClause(text, u"WHERE ", where());
     addClause(text, u"GROUP BY ", group);
     if (query_.groupCount == 1 && expressions_.key(*query_.groups[0]->field) == group) {
       addClause(text, u"HAVING ", having());
     }
+    if (ranksApart) text += u") " + ranks;
     text += u") " + ranks + u" WHERE " + rank + u" <= " + toText(std::int64_t{top.numberToDo});
     return (text += condition) += u")";
   };
@@ -394,7 +426,9 @@ SqlStatement writePlainCall(const Dialect& dialect, const DbQueryDefinition& que
 
 std::u16string writeQueryForDisplay(const Dialect& dialect, const DbQueryDefinition& query,
                                     const DbQueryOptionsBlock* options) {
-  return QueryWriter(dialect, query, options, true, {}).write().text;
+  Dialect plain = dialect;
+  plain.losesGroups = false;
+  return QueryWriter(plain, query, options, true, {}).write().text;
 }
 
 }  // namespace tv::odbc
