@@ -6,6 +6,7 @@
 #include <set>
 #include <tuple>
 
+#include "driverkit/like_pattern.h"
 #include "odbc/statement.h"
 #include "odbc/value_types.h"
 
@@ -147,11 +148,9 @@ std::vector<Owned<DbTableInfo>> Catalogue::tables(const DbFetchTableOptions* opt
     path.erase(path.begin());
   }
   if (!path.empty()) wanted.name.schema = path.front();
-  wanted.pattern = patternOf(wanted.name);
   if (options) {
-    wanted.pattern.name = textOf(options->tableNamePattern);
-    const std::u16string_view owners = textOf(options->ownerNamePattern);
-    if (levels_.hasSchemas && !owners.empty()) wanted.pattern.schema = owners;
+    wanted.namePattern = textOf(options->tableNamePattern);
+    if (levels_.hasSchemas) wanted.ownerPattern = textOf(options->ownerNamePattern);
     wanted.maximum = options->maximumTables;
     for (std::size_t i = 0; i < std::size(options->includeType); ++i) {
       wanted.includesType[i + 1] = options->includeType[i] == 1;
@@ -180,16 +179,25 @@ std::u16string Catalogue::tableTypes(const Wanted& wanted) const {
   return result;
 }
 
+bool Catalogue::isWanted(const TableName& table, const Wanted& wanted) const {
+  const auto matches = [](std::u16string_view name, std::u16string_view pattern) {
+    return pattern.empty() || MatchLikePattern(name, pattern, false, sqlWildcards);
+  };
+  return isOf(wanted.name, table) && matches(table.name, wanted.namePattern) &&
+         matches(table.schema, wanted.ownerPattern);
+}
+
 void Catalogue::listTables(const Wanted& wanted, std::vector<Owned<DbTableInfo>>& tables) const {
   checkIsReadable(source_);
   const std::u16string types = tableTypes(wanted);
   if (types.empty()) return;
+  const TableName pattern = patternOf(wanted.name);
   Statement statement(source_);
-  statement.callWithTexts(SQLTablesW, SQLTables, orAny(wanted.pattern.catalog), orAny(wanted.pattern.schema),
-                          orAny(wanted.pattern.name), Pattern(types));
+  statement.callWithTexts(SQLTablesW, SQLTables, orAny(pattern.catalog), orAny(pattern.schema), orAny(pattern.name),
+                          Pattern(types));
   while ((!wanted.maximum || tables.size() < wanted.maximum) && statement.fetch()) {
     const TableName table = readName(statement, 1);
-    if (!isOf(wanted.name, table)) continue;
+    if (!isWanted(table, wanted)) continue;
     const TableType type = tableTypeOf(textOr(statement.text(4)));
     tables.push_back(describe(table, type, textOr(statement.text(5))));
   }
@@ -199,13 +207,14 @@ void Catalogue::listTables(const Wanted& wanted, std::vector<Owned<DbTableInfo>>
 void Catalogue::listProcedures(const Wanted& wanted, std::vector<Owned<DbTableInfo>>& tables) const {
   if (!hasProcedures_ || !wanted.includesType[storedProcedure]) return;
   const std::vector<std::u16string> userSchemas = levels_.hasSchemas ? schemas() : std::vector<std::u16string>();
+  const TableName pattern = patternOf(wanted.name);
   Statement statement(source_);
-  statement.callWithTexts(SQLProceduresW, SQLProcedures, orAny(wanted.name.catalog), orAny(wanted.pattern.schema),
-                          orAny(wanted.pattern.name));
+  statement.callWithTexts(SQLProceduresW, SQLProcedures, orAny(wanted.name.catalog), orAny(pattern.schema),
+                          orAny(pattern.name));
   std::set<std::u16string> known;
   while ((!wanted.maximum || tables.size() < wanted.maximum) && statement.fetch()) {
     const TableName procedure = readName(statement, 1);
-    if (!isOf(wanted.name, procedure)) continue;
+    if (!isWanted(procedure, wanted)) continue;
     if (levels_.hasSchemas && !std::ranges::count(userSchemas, procedure.schema)) continue;
     const bool isOverload = !known.insert(procedure.qualifiedName()).second;
     if (!isOverload) tables.push_back(describe(procedure, storedProcedure, textOr(statement.text(7))));
@@ -241,7 +250,6 @@ std::optional<Owned<DbTableInfo>> Catalogue::findTable(std::u16string_view name,
     if (table.name.empty()) continue;  // an empty name would match every table
     Wanted wanted;
     wanted.name = table;
-    wanted.pattern = patternOf(table);
     for (std::size_t i = 1; i < std::size(wanted.includesType); ++i) wanted.includesType[i] = type == 0 || type == i;
     std::vector<Owned<DbTableInfo>> found;
     listTables(wanted, found);

@@ -41,10 +41,11 @@ class Catalogue {
                                                    const DbTableInfo* foreignKeyTable) const;
 
  private:
-  // Which tables to list. An empty part of a name matches any.
+  // Which tables to list. An empty part of a name matches any, and so does an empty pattern.
   struct Wanted {
     TableName name;
-    TableName pattern;  // what the source is asked for; it may match more tables than the name
+    std::u16string_view namePattern;  // patterns match in any letter case, which not every source would do
+    std::u16string_view ownerPattern;
     std::uint32_t maximum = 0;
     bool includesType[7] = {false, true, true, true, true, true, true};
   };
@@ -65,6 +66,7 @@ class Catalogue {
 
   std::vector<Column> columns(const DbTableInfo& table) const;
   std::vector<Index> indexes(const TableName& table) const;
+  bool isWanted(const TableName& table, const Wanted& wanted) const;
   void listTables(const Wanted& wanted, std::vector<Owned<DbTableInfo>>& tables) const;
   void listProcedures(const Wanted& wanted, std::vector<Owned<DbTableInfo>>& tables) const;
   std::u16string tableTypes(const Wanted& wanted) const;

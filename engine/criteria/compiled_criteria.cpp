@@ -9,10 +9,10 @@
 
 #include "core/cqe_range_value.h"
 #include "core/getters.h"
-#include "core/like_pattern.h"
 #include "core/texts.h"
 #include "core/variants.h"
 #include "criteria/range_info_walks.h"
+#include "driverkit/like_pattern.h"
 
 namespace tv {
 

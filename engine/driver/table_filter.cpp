@@ -2,8 +2,8 @@
 
 #include <iterator>
 
-#include "core/like_pattern.h"
 #include "core/logging.h"
+#include "driverkit/like_pattern.h"
 
 namespace tv {
 

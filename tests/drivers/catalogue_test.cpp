@@ -57,7 +57,7 @@ TEST_F(DriverCatalogue, ListsTablesByTypeAndPattern) {
   EXPECT_NE(all.find("customer_names:2 "), std::string::npos) << all;
   EXPECT_NE(all.find("Order Details:1 "), std::string::npos) << all;
 
-  std::u16string pattern = u"customer%";
+  std::u16string pattern = u"CUSTOMER%";
   options.tableNamePattern = pattern.data();
   options.includeType[0] = 0;
   EXPECT_EQ(listed(), "customer_names:2 ");

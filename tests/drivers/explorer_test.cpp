@@ -121,10 +121,10 @@ TEST_F(HostExplorer, ListsTablesByOwner) {
   const auto explorer = ask(session_.get(), &IQESession::get_DatabaseExplorer);
   ComPtr<IQEExplorerNode> connection;
   ASSERT_EQ(explorer->FindNode(Variant(hostConnection_.get()), connection.put()), S_OK);
-  for (const char16_t* const owners : {u"nobody%", u"publi_"}) {
+  for (const char16_t* const owners : {u"nobody%", u"Publi_"}) {
     ask(explorer.get(), &IQEExplorer::get_FetchTableOptions)->put_MatchOwnerName(Bstr(owners).get());
     connection->RefreshChildNodes();
-    const bool isListed = !isPostgres() || owners[0] == u'p';
+    const bool isListed = !isPostgres() || owners[0] == u'P';
     EXPECT_EQ(!find(connection, u"owned").empty(), isListed) << toUtf8(owners);
   }
 }

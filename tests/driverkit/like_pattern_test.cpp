@@ -1,4 +1,4 @@
-#include "core/like_pattern.h"
+#include "driverkit/like_pattern.h"
 
 #include <gtest/gtest.h>
 #include <tvplatform/text.h>
