@@ -62,6 +62,8 @@ constexpr DriverSetting driverSettings[] = {
     {postgresLibrary, u"UseDeclareFetch", u"1"},  // rows come as they are read
     {postgresLibrary, u"Fetch", u"2000"},         // rows at a time
     {postgresLibrary, u"BoolsAsChar", u"0"},
+    // Without wide functions, it takes texts to be in the encoding of the locale.
+    {u"psqlodbca", u"ConnSettings", u"SET client_encoding TO 'UTF8'"},
 };
 
 constexpr std::u16string_view sqliteDriver = u"SQLite3";

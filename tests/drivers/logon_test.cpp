@@ -88,6 +88,27 @@ TEST_F(DriverLogon, EveryCallTellsThatTheConnectionIsLost) {
   driver_->DbLogoffServer(opened.connection);
 }
 
+// PostgreSQL's driver without wide functions goes by the locale of the process, unless it is told.
+TEST_F(DriverLogon, TextsArriveInDatabasesOfOtherEncodings) {
+  if (!isPostgres()) return;
+  for (const char* name : {"LANG", "LC_ALL", "LC_CTYPE"}) unsetenv(name);
+  run(u"CREATE DATABASE latin ENCODING 'LATIN1' LC_COLLATE 'C' LC_CTYPE 'C' TEMPLATE template0");
+  std::vector<ConnectionStringPair> properties = ParseConnectionString(connectionString()).value();
+  for (ConnectionStringPair& property : properties) {
+    if (equalNoCase(property.key, u"DRIVER")) property.value = u"PostgreSQL ANSI";
+    if (equalNoCase(property.key, u"Database")) property.value = u"latin";
+  }
+  const Opened opened = open(*logonWith(properties));
+  expectNoError(opened.status);
+  const DbHandle former = std::exchange(connection_, opened.connection);
+  const std::vector<Row> rows = this->rows(u"SELECT length('é'), chr(233)");
+  EXPECT_EQ(show(rows.at(0).at(0)), "3:1");
+  EXPECT_EQ(show(rows.at(0).at(1)), "8:é");
+  connection_ = former;
+  driver_->DbLogoffServer(opened.connection);
+  run(u"DROP DATABASE latin");
+}
+
 // Data files go by their content, whatever their names hold.
 TEST_F(DriverLogon, DataFiles) {
   if (!isSqlite()) return;
