@@ -321,9 +321,7 @@ std::unique_ptr<Rowset> Connection::run(const std::shared_ptr<Statement>& shared
     parameters.emplace_back(*source_, *value, hasDescriptions ? query.definition->parameters[index] : nullptr);
     parameters.back().bind(statement, static_cast<SQLUSMALLINT>(index + 1));
   }
-  SQLSMALLINT count = 0;
-  statement.call(SQLNumParams, &count);
-  if (std::cmp_greater(count, parameters.size()))  // PostgreSQL's driver may run it all the same
+  if (statement.parameterCount() > parameters.size())  // PostgreSQL's driver may run it all the same
     throw DriverError(queryFailed, u"The command has a parameter without a value. Give each of them one.");
   if (source_->inventsDates() || source_->hasLooseTypes()) executeForTexts(statement, sql.text, result);
   else statement.execute();

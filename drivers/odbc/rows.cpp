@@ -27,7 +27,8 @@ Rows::Rows(std::shared_ptr<Statement> statement, const std::vector<Column>& colu
                 statement_->trySetAttribute(SQL_ATTR_ROW_BIND_TYPE, block_.rowSize()) &&
                 statement_->trySetAttribute(SQL_ATTR_ROWS_FETCHED_PTR, reinterpret_cast<SQLULEN>(&rowsInArray_));
   if (usesArrays_) rowStates_.resize(block_.room());
-  statement_->setAttribute(SQL_ATTR_ROW_STATUS_PTR, rowStates_.data());
+  // A driver without the states of rows doesn't tell which row of an array has failed.
+  usesArrays_ &= statement_->trySetAttribute(SQL_ATTR_ROW_STATUS_PTR, reinterpret_cast<SQLULEN>(rowStates_.data()));
   const auto lock = source.lock();
   if (source.endsPendingRows()) source.addPending(*this);
 }

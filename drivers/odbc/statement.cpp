@@ -66,10 +66,6 @@ void Statement::setAttribute(SQLINTEGER attribute, SQLULEN value) {
   call(SQLSetStmtAttr, attribute, reinterpret_cast<SQLPOINTER>(value), SQLINTEGER{0});
 }
 
-void Statement::setAttribute(SQLINTEGER attribute, void* address) {
-  call(SQLSetStmtAttr, attribute, address, SQLINTEGER{0});
-}
-
 bool Statement::trySetAttribute(SQLINTEGER attribute, SQLULEN value) {
   SQLRETURN result = SQL_ERROR;
   run([&](SQLHSTMT handle) {
@@ -114,6 +110,15 @@ void Statement::describe() {
   SQLSMALLINT count = 0;
   call(SQLNumResultCols, &count);
   columnCount_ = count;
+}
+
+std::size_t Statement::parameterCount() {
+  SQLSMALLINT count = 0;
+  run([&](SQLHSTMT handle) {
+    if (!SQL_SUCCEEDED(SQLNumParams(handle, &count))) count = 0;
+    return SQL_SUCCESS;
+  });
+  return count;
 }
 
 std::u16string Statement::attributeText(SQLUSMALLINT column, SQLUSMALLINT attribute) {
@@ -170,12 +175,9 @@ std::optional<std::u16string> Statement::text(SQLUSMALLINT column) {
   return text;
 }
 
+// Not every driver gives 64 bits, but all give texts.
 std::optional<std::int64_t> Statement::number(SQLUSMALLINT column) {
-  SQLBIGINT value = 0;
-  SQLLEN length = 0;
-  call(SQLGetData, column, SQLSMALLINT{SQL_C_SBIGINT}, static_cast<SQLPOINTER>(&value), SQLLEN{sizeof value}, &length);
-  if (length == SQL_NULL_DATA) return std::nullopt;
-  return value;
+  return leadingInteger(text(column).value_or(u""));
 }
 
 void Statement::cancel() {

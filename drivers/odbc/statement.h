@@ -55,7 +55,6 @@ class Statement {
   }
 
   void setAttribute(SQLINTEGER attribute, SQLULEN value);
-  void setAttribute(SQLINTEGER attribute, void* address);
   // False when the source has no such attribute or takes another value.
   bool trySetAttribute(SQLINTEGER attribute, SQLULEN value);
 
@@ -76,6 +75,8 @@ class Statement {
   bool nextResult();
   // Learns the columns without executing.
   void describe();
+  // 0 when the driver doesn't tell.
+  std::size_t parameterCount();
   bool fetch() { return call(SQLFetch) != SQL_NO_DATA; }
   void closeCursor() { call(SQLFreeStmt, SQLUSMALLINT{SQL_CLOSE}); }
 
