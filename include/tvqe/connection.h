@@ -71,6 +71,7 @@ struct IQEConnection : IQEBase {
   virtual HRESULT put_DatabaseDLL(BSTR name) = 0;
   virtual HRESULT get_DatabaseType(BSTR* type) = 0;
   virtual HRESULT get_ServerName(BSTR* name) = 0;
+  // Each Open, also one that fails, puts other objects in the place of these properties: take them anew.
   virtual HRESULT get_LogonProperties(IQEProperties** properties) = 0;
   // The logon properties as one text: "Database DLL=odbc;DSN=sales;UserID=guest". A value with semicolons,
   // or with blanks at its ends, stands in double quotes; none can hold a double quote, for which there are
@@ -105,7 +106,7 @@ struct IQEConnection : IQEBase {
   // values are one value or an array: IQEParameterValue objects, which go by the names of their parameters, and plain
   // values, which the other places take in their order. Texts need quotes in the command; without them they are names,
   // where names can stand, or numbers. A text that could change the command is refused (E_INVALIDARG). A list stands
-  // without quotes: "WHERE id IN {?ids}".
+  // without quotes: "WHERE id IN {?ids}". A name without a value is sent as it stands: '{?name}' is a text then.
   // Behind anything that dialects of SQL may read differently ($$, nested remarks, q'...'), and in the texts of DO,
   // PREPARE and EXECUTE IMMEDIATE, a text must be a number, NULL, TRUE or FALSE. The engine can't check what a function
   // or procedure does with a text that it is given, such as running it.
