@@ -61,7 +61,8 @@ enum QETableTypeEnum : std::int32_t;
 enum QEParameterDirectionEnum : std::int32_t;
 enum QEOpenRowsetOptionEnum : std::int32_t;
 
-// One data source, reached through one database driver.
+// One data source, reached through one database driver. While it is closed it lists no tables. One that was never
+// opened may have no driver yet, and says so, or that it can't do what it is asked, in place of "closed".
 struct IQEConnection : IQEBase {
   using Parent = IQEBase;
   static constexpr GUID iid = tv::guid("B7E86067-329E-11D4-AAA2-00902741F1FC");
