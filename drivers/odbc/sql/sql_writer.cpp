@@ -101,6 +101,7 @@ class QueryWriter {
   std::u16string parameter(std::size_t index);
   bool mustNestGroups();
   std::u16string select();
+  std::u16string asName(const DbFieldInfo& field) const;
   std::u16string selectNamed(std::u16string& shown, std::u16string& order);
   std::u16string from();
   std::u16string where();
@@ -195,13 +196,16 @@ std::u16string QueryWriter::select() {
     const std::u16string text = expressions_.field(*field);
     const std::u16string key = query_.selectDistinct == 1 ? expressions_.key(*field) : text;
     addItem(list, key);
-    const std::u16string_view name = textOf(field->name);
-    const bool fits = !dialect_.maximumIdentifierLength || name.size() <= dialect_.maximumIdentifierLength;
-    const bool isExpression = field->fieldKind == DbFieldKind_Expression || key != text;
-    const bool wantsName = isExpression && !field->summaryOperation && !name.empty();
-    if (wantsName && fits && dialect_.hasColumnAliases) list += u" AS " + quoteIdentifier(dialect_, name);
+    if (field->fieldKind == DbFieldKind_Expression || key != text) list += asName(*field);
   }
   return list.empty() ? u"1" : list;
+}
+
+std::u16string QueryWriter::asName(const DbFieldInfo& field) const {
+  const std::u16string_view name = textOf(field.name);
+  const bool fits = !dialect_.maximumIdentifierLength || name.size() <= dialect_.maximumIdentifierLength;
+  const bool hasName = fits && !name.empty() && !field.summaryOperation && dialect_.hasColumnAliases;
+  return hasName ? u" AS " + quoteIdentifier(dialect_, name) : std::u16string();
 }
 
 // Gives each column a name, for a query around this one to show and to sort by.
@@ -211,9 +215,10 @@ std::u16string QueryWriter::selectNamed(std::u16string& shown, std::u16string& o
   const auto add = [&](const DbFieldInfo& field) {
     const std::u16string name = u"c" + toText(++count);
     addItem(list, expressions_.field(field) + u" AS " + name);
-    return name;
+    return u"report." + name;
   };
-  for (const DbFieldInfo* field : listOf(query_.fields, query_.fieldCount)) addItem(shown, add(*field));
+  for (const DbFieldInfo* field : listOf(query_.fields, query_.fieldCount))
+    addItem(shown, add(*field) + asName(*field));
   for (const DbSortField* sort : listOf(query_.sorts, query_.sortCount))
     addItem(order, add(*sort->field) + (sort->ascending == 1 ? u"" : u" DESC"));
   return list;
