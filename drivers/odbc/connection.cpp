@@ -284,12 +284,12 @@ std::unique_ptr<DriverRowset> Connection::executeQuery(const DriverQuery& query)
     };
     sql = {writeQuery(dialect_, *query.definition, query.options, reference).text, {}};
   }
-  if (hasDefinition) {
+  if (!hasDefinition) {
+    if (source_->hasLooseTypes()) sql.text = askForTypes(*statement, sql.text, options.untyped);
+  } else if (!callsProcedure(*query.definition)) {  // which gives all of its columns, in its own order
     for (const DbFieldInfo* field : std::span(query.definition->fields, query.definition->fieldCount)) {
       options.types.push_back(resultTypeOf(*field));
     }
-  } else if (source_->hasLooseTypes()) {
-    sql.text = askForTypes(*statement, sql.text, options.untyped);
   }
   std::unique_ptr<Rowset> rows = runCommand(statement, sql, query, options);
   if (!rows) rows = std::make_unique<Rowset>(statement, options);

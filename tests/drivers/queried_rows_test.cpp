@@ -956,5 +956,32 @@ TEST_F(QueriedRows, OfProceduresNeedNoListedColumns) {
     run(u"DROP " + procedure.substr(0, procedure.find(u'(')));
 }
 
+// A source gives all of them, in its order.
+TEST_F(QueriedRows, OfAProcedureHaveEachFieldsOwnType) {
+  if (!isPostgres()) GTEST_SKIP() << "only there has a procedure fields before it runs";
+  run(u"CREATE FUNCTION mixed_row() RETURNS TABLE(i INTEGER, bo BOOLEAN, n NUMERIC(10, 2), x REAL, t TEXT) "
+      u"LANGUAGE sql AS $$ SELECT 7, true, 1.25, 0.5, 'x' $$");
+  makeTable(u"sevens", u"i INTEGER");
+  run(u"INSERT INTO sevens VALUES (7)");
+  const std::pair<std::u16string, std::string> columns[] = {
+      {u"i", "7"}, {u"bo", "True"}, {u"n", "1.25"}, {u"x", "0.5"}, {u"t", "x"}};
+  for (const auto& first : columns) {
+    for (const auto& second : columns) {
+      if (first == second) continue;
+      SCOPED_TRACE(toUtf8(first.first + u", " + second.first));
+      const bool areInOrder = &first < &second;
+      const std::string expected = (areInOrder ? first : second).second + " " + (areInOrder ? second : first).second;
+      startQuery();
+      require({u"mixed_row." + first.first, u"mixed_row." + second.first});
+      EXPECT_EQ(rowsOfQuery(), Rows{expected});
+    }
+  }
+  startQuery();
+  require({u"mixed_row.bo", u"mixed_row.i", u"2:sevens.i"});
+  link(u"mixed_row.i", u"2:sevens.i");
+  EXPECT_EQ(rowsOfQuery(), Rows{"7 True 7"});
+  run(u"DROP FUNCTION mixed_row");
+}
+
 }  // namespace
 }  // namespace tv
