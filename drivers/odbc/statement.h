@@ -67,7 +67,7 @@ class Statement {
   // Whether the last call failed since the source can't run the command in this way.
   bool wasNotSupported() const { return failedWith("0A"); }
 
-  void prepare(std::u16string_view text) { callWithTexts(SQLPrepareW, SQLPrepare, text); }
+  void prepare(std::u16string_view text);
   // Goes to the first result with columns, if there is one.
   void execute();
   // Like execute(), but not through a cursor of PostgreSQL's driver, which delays changes of data or refuses them.

@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "core/collection.h"
+#include "core/driver_values.h"
 #include "core/value_types.h"
 #include "core/variants.h"
 #include "drivers/host_connection.h"
@@ -40,6 +41,26 @@ TEST_F(HostRowset, RunsMariaDbsCommandsThatHoldOthers) {
   run(u"CREATE TRIGGER host_trigger BEFORE INSERT ON host_counts FOR EACH ROW BEGIN SET NEW.a = 1; SET NEW.b = 2; END");
   run(u"IF TRUE THEN INSERT INTO host_counts VALUES (); INSERT INTO host_counts VALUES (); END IF");
   EXPECT_EQ(VariantGetInt32(value(openRowset(u"SELECT SUM(a + b) FROM host_counts"))), 6);
+}
+
+// SQLite's driver remembers the columns of a table, and reads on behind the last one that is left.
+TEST_F(HostRowset, HasTheColumnsThatAnotherProgramHasLeft) {
+  makeTable(u"host_columns", u"a INTEGER, b INTEGER, c VARCHAR(10), d INTEGER");
+  run(u"INSERT INTO host_columns VALUES (1, 2, 'three', 4)");
+  const auto texts = [&](const std::u16string& command) {
+    std::u16string texts;
+    const auto rowset = openRowset(command);
+    for (std::size_t i = 0; i < columnsOf(rowset).size(); ++i) texts += VariantToString(value(rowset, i)) + u' ';
+    return toUtf8(texts);
+  };
+  const std::u16string commands[] = {u"SELECT * FROM host_columns", u"SELECT h.* FROM host_columns h"};
+  for (const std::u16string& command : commands) EXPECT_EQ(texts(command), "1 2 three 4 ");
+  for (const auto& [change, expected] : {std::pair(u"DROP COLUMN a", "2 three 4 "),
+                                         {u"DROP COLUMN d", "2 three "},
+                                         {u"ADD COLUMN e INTEGER DEFAULT 5", "2 three 5 "}}) {
+    run(u"ALTER TABLE host_columns " + std::u16string(change));  // over a connection of its own
+    for (const std::u16string& command : commands) EXPECT_EQ(texts(command), expected);
+  }
 }
 
 TEST_F(HostRowset, HasValuesOfItsFieldsTypesAndNulls) {
