@@ -86,6 +86,12 @@ std::u16string wholeValueOf(const Source& source, const Column& column, const st
   return name;
 }
 
+// The command within another one, for which MariaDB announces the rows.
+std::u16string withAnnouncedRows(const Dialect& dialect, std::u16string_view command) {
+  return u"BEGIN NOT ATOMIC EXECUTE IMMEDIATE " + writeLiteral(dialect, *makeTextValue(command), QEStringValue, true) +
+         u"; END";
+}
+
 // Takes the output parameters' values from their row: what sources write to the bound parameters may have another type.
 void takeOutput(Rowset& row, const DriverQuery& query) {
   row.readRecord(DbRead_First, 0, true);
@@ -286,6 +292,7 @@ std::unique_ptr<DriverRowset> Connection::executeQuery(const DriverQuery& query)
   }
   if (!hasDefinition) {
     if (source_->hasLooseTypes()) sql.text = askForTypes(*statement, sql.text, options.untyped);
+    if (source_->hidesRowsOf(sql.text)) sql.text = withAnnouncedRows(dialect_, sql.text);
   } else if (!callsProcedure(*query.definition)) {  // which gives all of its columns, in its own order
     for (const DbFieldInfo* field : std::span(query.definition->fields, query.definition->fieldCount)) {
       options.types.push_back(resultTypeOf(*field));

@@ -58,6 +58,12 @@ class Source {
   // Whether a result without columns is always a command's last one. MariaDB's driver then crashes when it is asked for
   // the next result of a command that holds others, such as a trigger or an IF.
   bool endsAtResultWithoutColumns() const { return endsAtResultWithoutColumns_; }
+  // Whether a further result may follow the command's rows, as it does behind a procedure's. MariaDB runs nothing else
+  // before that is read.
+  bool holdsUpOthers(std::u16string_view command) const;
+  // Whether the command has rows that MariaDB doesn't announce. Its driver then leaves them unread, and the connection
+  // unusable.
+  bool hidesRowsOf(std::u16string_view command) const;
 
   // What the source says of itself: empty, or `otherwise`, when it doesn't.
   std::u16string text(SQLUSMALLINT information) const;
@@ -96,6 +102,8 @@ class Source {
   bool givesUtf8_ = false;
   bool hasLooseTypes_ = false;
   bool inventsDates_ = false;
+  bool isMariaDb_ = false;
+  bool isLikeMySql_ = false;
   bool endsAtResultWithoutColumns_ = false;
   bool endsPendingRows_ = false;
   mutable std::recursive_mutex calls_;

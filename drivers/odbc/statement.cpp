@@ -92,6 +92,7 @@ bool Statement::trySetAttribute(SQLINTEGER attribute, SQLULEN value) {
 void Statement::prepare(std::u16string_view text) {
   if (source_->hasLooseTypes() && text.find(u'*') != text.npos) readSchema(source_);
   callWithTexts(SQLPrepareW, SQLPrepare, text);
+  holdsUpOthers_ = source_->holdsUpOthers(text);
 }
 
 void Statement::execute() {

@@ -63,6 +63,54 @@ TEST_F(HostRowset, HasTheColumnsThatAnotherProgramHasLeft) {
   }
 }
 
+// MariaDB sends a further result behind the rows of some commands, and other statements wait until that is read.
+TEST_F(HostRowset, OfAnyCommandLeavesTheConnectionToOthers) {
+  if (!isMariaDb()) GTEST_SKIP() << "needs MariaDB";
+  makeTable(u"host_beside", u"a INTEGER");
+  run(u"CREATE OR REPLACE PROCEDURE host_rows() SELECT 1 UNION ALL SELECT 2 UNION ALL SELECT 3");
+  run(u"CREATE OR REPLACE PROCEDURE host_two() BEGIN SELECT 1 UNION ALL SELECT 2 UNION ALL SELECT 3; SELECT 4; END");
+  const std::u16string commands[] = {u"CALL host_rows()",
+                                     u"{call host_two()}",
+                                     u"BEGIN NOT ATOMIC SELECT 1 UNION ALL SELECT 2 UNION ALL SELECT 3; END",
+                                     u"VALUES (1), (2), (3)",
+                                     u"-- three\n (values (1), (2), (3));",
+                                     u"VALUES (1), (2) UNION ALL SELECT 3"};
+  const auto other = [&] { EXPECT_EQ(VariantGetInt32(value(openRowset(u"SELECT 5"))), 5); };
+  for (const std::u16string& command : commands) {
+    SCOPED_TRACE(toUtf8(command));
+    ComPtr<IQERowset> columns;
+    EXPECT_EQ(hostConnection_->OpenRowset(Variant(command), QEOpenRowset_ForSchemaOnly, Variant(), columns.put()),
+              S_OK);
+    other();
+    columns = nullptr;
+    other();
+    for (int rowsBefore = 0; rowsBefore <= 3; ++rowsBefore) {
+      const auto rowset = openRowset(command);
+      for (int row = 1; row <= 3; ++row) {
+        ASSERT_EQ(VariantGetInt32(value(rowset)), row);
+        if (row == rowsBefore) other();
+        EXPECT_EQ(rowset->MoveNext(), row < 3 ? S_OK : S_FALSE);
+      }
+      other();
+    }
+    const auto closed = openRowset(command);
+    closed->Close();
+    other();
+    const auto first = openRowset(command), second = openRowset(command);
+    for (const auto& rowset : {first, second, first, second}) EXPECT_EQ(rowset->MoveNext(), S_OK);
+    EXPECT_EQ(VariantGetInt32(value(first)), 3);
+    EXPECT_EQ(VariantGetInt32(value(second)), 3);
+  }
+  for (const std::u16string command :
+       {u"HELP 'select'", u"HELP 'no such topic'", u"OPTIMIZE TABLE host_beside", u"XA RECOVER"}) {
+    SCOPED_TRACE(toUtf8(command));
+    EXPECT_FALSE(columnsOf(openRowset(command)).empty());
+    other();
+  }
+  run(u"DROP PROCEDURE host_rows");
+  run(u"DROP PROCEDURE host_two");
+}
+
 TEST_F(HostRowset, HasValuesOfItsFieldsTypesAndNulls) {
   makeTable(u"host_values",
             u"a INTEGER, b DOUBLE PRECISION, c DECIMAL(10, 2), d VARCHAR(20), e DATE, f TIMESTAMP NULL, "
