@@ -53,7 +53,19 @@ class Source {
 
   // Whether PostgreSQL's driver reads what is executed next through a cursor. Others don't tell.
   bool usesCursors() const;
-  void useCursors(bool uses);
+  // While it lives, that driver uses none. Keep the source locked meanwhile.
+  class WithoutCursors {
+   public:
+    explicit WithoutCursors(Source& source) : source_(source), usesCursors_(source.usesCursors()) {
+      source_.useCursors(false);
+    }
+    ~WithoutCursors() { source_.useCursors(usesCursors_); }
+    WithoutCursors(const WithoutCursors&) = delete;
+
+   private:
+    Source& source_;
+    const bool usesCursors_;
+  };
 
   // Whether a result without columns is always a command's last one. MariaDB's driver then crashes when it is asked for
   // the next result of a command that holds others, such as a trigger or an IF.
@@ -88,6 +100,7 @@ class Source {
   friend class Statement;
 
   void connect(std::u16string_view connectionString);
+  void useCursors(bool uses);
   bool keepsEveryCharacter() const;
   bool givesUtf8InAnyLocale() const;
   bool takesSeveralCommandsInOneText() const;

@@ -109,10 +109,7 @@ void Statement::execute() {
 
 void Statement::executeWithoutCursor() {
   const auto lock = source_->lock();
-  const bool usesCursors = source_->usesCursors();
-  source_->useCursors(false);
-  const auto restore = [&](void*) { source_->useCursors(usesCursors); };
-  const std::unique_ptr<void, decltype(restore)> restorer(this, restore);
+  const Source::WithoutCursors withoutCursors(*source_);
   execute();
 }
 
