@@ -30,7 +30,7 @@ Rows::Rows(std::shared_ptr<Statement> statement, const std::vector<Column>& colu
   // A driver without the states of rows doesn't tell which row of an array has failed.
   usesArrays_ &= statement_->trySetAttribute(SQL_ATTR_ROW_STATUS_PTR, reinterpret_cast<SQLULEN>(rowStates_.data()));
   const auto lock = source.lock();
-  if (source.endsPendingRows()) source.addPending(*this);
+  if (source.endsPendingRows() || statement_->holdsUpOthers()) source.addPending(*this);
 }
 
 Rows::~Rows() {

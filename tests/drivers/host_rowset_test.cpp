@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "core/collection.h"
+#include "core/driver_values.h"
 #include "core/value_types.h"
 #include "core/variants.h"
 #include "drivers/host_connection.h"
@@ -40,6 +41,74 @@ TEST_F(HostRowset, RunsMariaDbsCommandsThatHoldOthers) {
   run(u"CREATE TRIGGER host_trigger BEFORE INSERT ON host_counts FOR EACH ROW BEGIN SET NEW.a = 1; SET NEW.b = 2; END");
   run(u"IF TRUE THEN INSERT INTO host_counts VALUES (); INSERT INTO host_counts VALUES (); END IF");
   EXPECT_EQ(VariantGetInt32(value(openRowset(u"SELECT SUM(a + b) FROM host_counts"))), 6);
+}
+
+// SQLite's driver remembers the columns of a table, and reads on behind the last one that is left.
+TEST_F(HostRowset, HasTheColumnsThatAnotherProgramHasLeft) {
+  makeTable(u"host_columns", u"a INTEGER, b INTEGER, c VARCHAR(10), d INTEGER");
+  run(u"INSERT INTO host_columns VALUES (1, 2, 'three', 4)");
+  const auto texts = [&](const std::u16string& command) {
+    std::u16string texts;
+    const auto rowset = openRowset(command);
+    for (std::size_t i = 0; i < columnsOf(rowset).size(); ++i) texts += VariantToString(value(rowset, i)) + u' ';
+    return toUtf8(texts);
+  };
+  const std::u16string commands[] = {u"SELECT * FROM host_columns", u"SELECT h.* FROM host_columns h"};
+  for (const std::u16string& command : commands) EXPECT_EQ(texts(command), "1 2 three 4 ");
+  for (const auto& [change, expected] : {std::pair(u"DROP COLUMN a", "2 three 4 "),
+                                         {u"DROP COLUMN d", "2 three "},
+                                         {u"ADD COLUMN e INTEGER DEFAULT 5", "2 three 5 "}}) {
+    run(u"ALTER TABLE host_columns " + std::u16string(change));  // over a connection of its own
+    for (const std::u16string& command : commands) EXPECT_EQ(texts(command), expected);
+  }
+}
+
+// MariaDB sends a further result behind the rows of some commands, and other statements wait until that is read.
+TEST_F(HostRowset, OfAnyCommandLeavesTheConnectionToOthers) {
+  if (!isMariaDb()) GTEST_SKIP() << "needs MariaDB";
+  makeTable(u"host_beside", u"a INTEGER");
+  run(u"CREATE OR REPLACE PROCEDURE host_rows() SELECT 1 UNION ALL SELECT 2 UNION ALL SELECT 3");
+  run(u"CREATE OR REPLACE PROCEDURE host_two() BEGIN SELECT 1 UNION ALL SELECT 2 UNION ALL SELECT 3; SELECT 4; END");
+  const std::u16string commands[] = {u"CALL host_rows()",
+                                     u"{call host_two()}",
+                                     u"BEGIN NOT ATOMIC SELECT 1 UNION ALL SELECT 2 UNION ALL SELECT 3; END",
+                                     u"VALUES (1), (2), (3)",
+                                     u"-- three\n (values (1), (2), (3));",
+                                     u"VALUES (1), (2) UNION ALL SELECT 3"};
+  const auto other = [&] { EXPECT_EQ(VariantGetInt32(value(openRowset(u"SELECT 5"))), 5); };
+  for (const std::u16string& command : commands) {
+    SCOPED_TRACE(toUtf8(command));
+    ComPtr<IQERowset> columns;
+    EXPECT_EQ(hostConnection_->OpenRowset(Variant(command), QEOpenRowset_ForSchemaOnly, Variant(), columns.put()),
+              S_OK);
+    other();
+    columns = nullptr;
+    other();
+    for (int rowsBefore = 0; rowsBefore <= 3; ++rowsBefore) {
+      const auto rowset = openRowset(command);
+      for (int row = 1; row <= 3; ++row) {
+        ASSERT_EQ(VariantGetInt32(value(rowset)), row);
+        if (row == rowsBefore) other();
+        EXPECT_EQ(rowset->MoveNext(), row < 3 ? S_OK : S_FALSE);
+      }
+      other();
+    }
+    const auto closed = openRowset(command);
+    closed->Close();
+    other();
+    const auto first = openRowset(command), second = openRowset(command);
+    for (const auto& rowset : {first, second, first, second}) EXPECT_EQ(rowset->MoveNext(), S_OK);
+    EXPECT_EQ(VariantGetInt32(value(first)), 3);
+    EXPECT_EQ(VariantGetInt32(value(second)), 3);
+  }
+  for (const std::u16string command :
+       {u"HELP 'select'", u"HELP 'no such topic'", u"OPTIMIZE TABLE host_beside", u"XA RECOVER"}) {
+    SCOPED_TRACE(toUtf8(command));
+    EXPECT_FALSE(columnsOf(openRowset(command)).empty());
+    other();
+  }
+  run(u"DROP PROCEDURE host_rows");
+  run(u"DROP PROCEDURE host_two");
 }
 
 TEST_F(HostRowset, HasValuesOfItsFieldsTypesAndNulls) {
