@@ -565,6 +565,15 @@ TEST_F(JoinedRowsOfQueries, MeetInARing) {
   EXPECT_EQ(rowsOfQuery(), (Rows{"1 10 1 100 1 10 100", "1 11 1 100 1 11 100"}));
 }
 
+TEST_F(JoinedRowsOfQueries, TellWhyATableWithoutALinkHasNone) {
+  EXPECT_EQ(rowsOfQuery().size(), 18u);
+  run(u"ALTER TABLE jb RENAME TO jd");
+  EXPECT_NE(rowsOfQuery().at(0).find("jb"), std::string::npos) << rowsOfQuery().at(0);
+  run(u"ALTER TABLE jd RENAME TO jb");
+  connection(u'3')->Close();
+  EXPECT_EQ(rowsOfQuery(), Rows{"failed: This operation is not valid for a closed connection."});
+}
+
 TEST_F(QueriedRows, ScrollOnlyWhenAsked) {
   makeTable(u"scrolled", u"x INTEGER");
   run(u"INSERT INTO scrolled VALUES (1), (2), (3)");

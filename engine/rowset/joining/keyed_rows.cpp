@@ -68,6 +68,7 @@ RowsByKey KeyedRows::findWanted() {
       foundIn_ = &fetched_.rows();
       return RowsByKey::Similar;
     }
+    if (columns_.ofKey().empty()) return RowsByKey::Unknown;  // no key to ask for
     using enum KeyLookUps::Outcome;
     const auto outcome = lookUps_.lookUp(wanted_, next_);
     if (outcome == Failed || (outcome == NeedsAllRows && fetched_.hasFailed())) return RowsByKey::Unknown;
