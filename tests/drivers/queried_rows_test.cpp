@@ -590,6 +590,50 @@ TEST_F(JoinedRowsOfQueries, MeetInARing) {
   EXPECT_EQ(rowsOfQuery(), (Rows{"1 10 1 100 1 10 100", "1 11 1 100 1 11 100"}));
 }
 
+TEST_F(JoinedRowsOfQueries, TellWhyATableWithoutALinkHasNone) {
+  ComPtr<IQERowset> rowset;
+  query->OpenRowset(QEOpenRowset_CreateComposite, rowset.put());
+  EXPECT_TRUE(ask(rowset.get(), &IQERowset::get_ParameterOutputValues));
+  EXPECT_EQ(rowsOf(rowset).size(), 18u);
+  run(u"ALTER TABLE jb RENAME TO jd");
+  EXPECT_NE(rowsOfQuery().at(0).find("jb"), std::string::npos) << rowsOfQuery().at(0);
+  run(u"ALTER TABLE jd RENAME TO jb");
+  connection(u'3')->Close();
+  EXPECT_EQ(rowsOfQuery(), Rows{"failed: This operation is not valid for a closed connection."});
+}
+
+TEST_F(JoinedRowsOfQueries, RunAProcedureOnceForAllOfThem) {
+  if (!isPostgres()) GTEST_SKIP() << "other sources don't list the columns of a procedure";
+  makeTable(u"jcalls", u"id INTEGER");
+  run(u"CREATE FUNCTION jcall() RETURNS TABLE (id INTEGER, x INTEGER) LANGUAGE sql AS "
+      u"'INSERT INTO jcalls VALUES (1); SELECT id, x FROM ja'");
+  const auto open = [&] {
+    ComPtr<IQERowset> rowset;
+    EXPECT_EQ(query->OpenRowset(QEOpenRowset_CreateComposite, rowset.put()), S_OK) << reason();
+    return rowset;
+  };
+  for (const QEJoinTypeEnum type : {QEInnerJoin, QELeftOuterJoin, QEUnknownJoin}) {
+    startQuery();
+    require({u"jm.id", u"2:jcall.id", u"2:jcall.x"});
+    if (type != QEUnknownJoin) link(u"jm.id", u"2:jcall.id", type);
+    run(u"DELETE FROM jcalls");
+    const auto rowset = open();
+    ASSERT_TRUE(rowset);
+    const Rows found = rowsOf(rowset);
+    if (type == QEInnerJoin) EXPECT_EQ(found, (Rows{"1 1 10", "1 1 11", "2 2 20"}));
+    else EXPECT_EQ(found.size(), type == QEUnknownJoin ? 9u : 4u);
+    EXPECT_EQ(rowset->MoveFirst(), S_OK) << reason();
+    EXPECT_EQ(rowsOf(rowset), found);
+    EXPECT_TRUE(ask(rowset.get(), &IQERowset::get_ParameterOutputValues));
+    EXPECT_EQ(rows(u"SELECT id FROM jcalls").size(), 1u);
+  }
+  startQuery();
+  require({u"jm.id", u"2:jcall.id", u"2:jcall.x"});
+  link(u"jm.id", u"2:jcall.id");
+  EXPECT_EQ(where(condition(u"2:jcall.x", QESelectIfEqual, Variant(11))), Rows{"1 1 11"});
+  run(u"DROP FUNCTION jcall");
+}
+
 TEST_F(QueriedRows, ScrollOnlyWhenAsked) {
   makeTable(u"scrolled", u"x INTEGER");
   run(u"INSERT INTO scrolled VALUES (1), (2), (3)");

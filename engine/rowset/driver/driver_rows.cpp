@@ -143,6 +143,7 @@ void DriverRows::buildCommandText() {
 }
 
 bool DriverRows::comparesTextsByLetter() {
+  if (query_.type != QueryType_Tables) return false;  // the engine compares them
   std::uint32_t answer = 0;
   return dbDll_->DbGetInfo(connection_->logonHandle(), DbInfo_ComparesTextsByLetter, answer) == DbErr_NoError && answer;
 }
