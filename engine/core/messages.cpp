@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
 
 namespace tv {
 namespace {
@@ -253,7 +254,7 @@ constexpr auto messages = std::to_array<Message>({
     {1170, u"The database DLL '%1' reported success but gave no rowset. Ask its maker for a corrected one."},
 });
 // clang-format on
-static_assert(std::ranges::is_sorted(messages, {}, &Message::id));
+static_assert(std::ranges::is_sorted(messages, std::ranges::less_equal(), &Message::id));
 
 }  // namespace
 

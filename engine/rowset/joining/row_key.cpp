@@ -126,8 +126,7 @@ std::optional<Hashes> hashesOf(const VARIANT& value, QEValueTypeEnum type, bool 
 }  // namespace
 
 bool RowKey::supports(QEValueTypeEnum type) {
-  return isText(type) || type == QEBooleanValue || isNumber(type) || type == QEDateValue || type == QETimeValue ||
-         type == QEDatetimeValue;
+  return isText(type) || type == QEBooleanValue || isNumber(type) || isDateOrTime(type);
 }
 
 RowKey RowKey::of(std::span<const RowKey> parts) {
