@@ -295,7 +295,8 @@ struct CompiledCriteria::Test {
   }
 
   bool passes(const Value& criterion) const {
-    if (VariantIsArray(criterion.content)) return passesAny(VariantGetArray(criterion.content));
+    if (VariantIsArray(criterion.content) && !VariantIsArray(value.content))
+      return passesAny(VariantGetArray(criterion.content));
     switch (condition.rangeOperator) {
       case QESelectIfEqual:
         if (areTexts(criterion)) return value.key == criterion.key;
@@ -317,7 +318,7 @@ struct CompiledCriteria::Test {
     }
   }
 
-  // The bytes of a block count one by one.
+  // Beside a single value the bytes of a block count one by one.
   bool passesAny(SAFEARRAY* array) const {
     requireListOperator();
     for (const VARIANT& element : SafeArrayElements(array))

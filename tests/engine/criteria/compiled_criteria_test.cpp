@@ -22,6 +22,8 @@ Variant noText() {
   return value;
 }
 
+Variant bytes(std::initializer_list<std::uint8_t> values) { return BytesToVariant({values.begin(), values.size()}); }
+
 struct CompiledCriteriaTest : CriteriaTest {
   // Columns: the number, the text, another number. Anything else is a parameter of the value 5.
   CompiledCriteria compile(const ComPtr<IQERangeInfoNode>& criteria, bool isCaseSensitive = false) {
@@ -97,7 +99,11 @@ TEST_F(CompiledCriteriaTest, OperatorsGiveTheirAnswers) {
       {Variant(0.31), QESelectIfEqual, list({Variant(0.5), Variant(0.2), Variant(0.3)}), 0, 1},
       {Variant(5), QESelectIfEqual, list({}), 0, 1},
       {Variant(5), QESelectIfGreaterThan, numbers, invalid, invalid},
-      {Variant(5), QESelectIfEqual, BytesToVariant(std::vector<std::uint8_t>{4, 5}), 1, 0},
+      {Variant(5), QESelectIfEqual, bytes({4, 5}), 1, 0},
+      {bytes({4, 5}), QESelectIfEqual, bytes({4, 5}), 1, 0},
+      {bytes({4, 5}), QESelectIfEqual, bytes({5, 4}), 0, 1},
+      {bytes({4, 5}), QESelectIfLessThan, bytes({4, 5, 0}), 1, 0},
+      {bytes({4, 5}), QESelectIfEqual, list({bytes({1}), bytes({4, 5})}), 1, 0},
 
       {Variant(5), QESelectIfEqual, fiveToTen, 1, 0},
       {Variant(10), QESelectIfEqual, fiveToTen, 1, 0},
