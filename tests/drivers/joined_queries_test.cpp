@@ -305,9 +305,9 @@ TEST_F(JoinedQueries, ReadRowsOfWhichNothingIsShown) {
 TEST_F(JoinedQueries, SortAndCutWhatCommandsGive) {
   run(u"INSERT INTO joined0 VALUES (1, 'a', NULL), (3, 'b', NULL), (2, 'c', NULL), (3, 'd', NULL)");
   ComPtr<IQERowset> command;
-  ASSERT_EQ(connections[0]->OpenRowset(Variant(u"SELECT n, x FROM joined0"), QEOpenRowset_CommandTextType, Variant(),
-                                       command.put()),
-            S_OK);
+  // One of the threes is 3.00.
+  const Variant text(u"SELECT CASE x WHEN 'd' THEN 3.00 ELSE n END AS n, x FROM joined0");
+  ASSERT_EQ(connections[0]->OpenRowset(text, QEOpenRowset_CommandTextType, Variant(), command.put()), S_OK);
   const auto table = ask(command.get(), &IQERowset::BuildTableForRowset);
   ComPtr<IQEField> field;
   ASSERT_EQ(ask(table.get(), &IQETable::get_Fields)->get_Item(Variant(u"n"), field.put()), S_OK);
