@@ -326,42 +326,6 @@ TEST_F(JoinedQueries, SortAndCutWhatCommandsGive) {
   EXPECT_EQ(rowset->MoveNext(), S_FALSE);
 }
 
-TEST_F(JoinedQueries, LinkTablesToCommandsByBinaryKeys) {
-  makeTable(u"keyed", u"n INTEGER, k " + blobType());
-  run(u"INSERT INTO keyed VALUES (1, " + blob(u"0102") + u"), (2, " + blob(u"0201") + u"), (3, " + blob(u"02") + u")");
-  ComPtr<IQERowset> command;
-  ASSERT_EQ(connections[1]->OpenRowset(Variant(u"SELECT n, k FROM keyed WHERE n > 1"), QEOpenRowset_CommandTextType,
-                                       Variant(), command.put()),
-            S_OK);
-  ComPtr<IQETable> tables[2] = {nullptr, ask(command.get(), &IQERowset::BuildTableForRowset)};
-  ask(connections[0].get(), &IQEConnection::get_Tables)->get_Item(Variant(u"keyed"), tables[0].put());
-  ComPtr<IQEField> numbers[2], keys[2];
-  session->CreateQueryInfo(query.put());
-  for (const std::size_t side : {0, 1}) {
-    const auto fields = ask(tables[side].get(), &IQETable::get_Fields);
-    ASSERT_EQ(fields->get_Item(Variant(u"n"), numbers[side].put()), S_OK);
-    ASSERT_EQ(fields->get_Item(Variant(u"k"), keys[side].put()), S_OK);
-    ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(numbers[side].get());
-  }
-  ComPtr<IQELink> link;
-  session->CreateLink(link.put());
-  link->put_FromField(keys[0].get());
-  link->put_ToField(keys[1].get());
-  ask(query.get(), &IQEQueryInfo::get_Links)->Add(link.get());
-  ComPtr<IQERowset> rowset;
-  ASSERT_EQ(query->OpenRowset(QEOpenRowset_CreateComposite, rowset.put()), S_OK);
-  std::u16string found;
-  while (ask(rowset.get(), &IQERowset::get_EOF, VARIANT_TRUE) == VARIANT_FALSE) {
-    for (const auto& field : numbers) {
-      ComPtr<IQERowsetColumn> column;
-      ask(rowset.get(), &IQERowset::get_Columns)->get_Item(Variant(field.get()), column.put());
-      found += textOf(ask(column.get(), &IQERowsetColumn::get_Value));
-    }
-    ASSERT_GE(rowset->MoveNext(), S_OK);
-  }
-  EXPECT_EQ(found, u"2233");
-}
-
 // So many that their keys are looked up in blocks, and then among all rows.
 TEST_F(JoinedQueries, GiveTheSameRowsWhereThereAreMany) {
   constexpr int rowCount = 20'000;

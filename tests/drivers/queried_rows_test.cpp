@@ -711,6 +711,24 @@ TEST_F(QueriedRows, OfARowsetsTableHaveTheFractionsOfAverages) {
   EXPECT_EQ(rowsOfQuery(), Rows{"1.5"});
 }
 
+TEST_F(QueriedRows, MeetThoseOfACommandByBinaryKeys) {
+  makeTable(u"keyed", u"n INTEGER, k " + blobType());
+  run(u"INSERT INTO keyed VALUES (1, " + blob(u"0102") + u"), (2, " + blob(u"0201") + u"), (3, " + blob(u"02") + u")");
+  ComPtr<IQERowset> command;
+  connection()->OpenRowset(Variant(u"SELECT n, k FROM keyed WHERE n > 1"), QEOpenRowset_Default, Variant(),
+                           command.put());
+  const auto table = ask(command.get(), &IQERowset::BuildTableForRowset);
+  const auto fields = itemsOf<IQEField>(ask(table.get(), &IQETable::get_Fields).get());
+  require({u"keyed.n"});
+  ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(fields.at(0).get());
+  ComPtr<IQELink> link;
+  session->CreateLink(link.put());
+  link->put_FromField(field(u"keyed.k").get());
+  link->put_ToField(fields.at(1).get());
+  ask(query.get(), &IQEQueryInfo::get_Links)->Add(link.get());
+  EXPECT_EQ(rowsOfQuery(), (Rows{"2  2 ", "3  3 "}));  // the keys have no text
+}
+
 TEST_F(QueriedRows, OfACommandMindTheLetterCaseWhenAsked) {
   makeTable(u"letters", u"x VARCHAR(10)");
   run(u"INSERT INTO letters VALUES ('b'), ('B')");
