@@ -371,6 +371,21 @@ TEST_F(DriverRowsTest, GoesToBookmarksFromEverywhere) {
   driver->forgetCalls();
 }
 
+TEST_F(DriverRowsTest, ForgetsItsBookmarksWhenTheQueryRunsAgain) {
+  const auto rowset = query();
+  EXPECT_EQ(rowset->MoveFirst(), S_OK);
+  EXPECT_EQ(rowset->MoveNext(), S_OK);
+  const Variant former = ask(rowset.get(), &IQERowset::get_Bookmark);
+  EXPECT_EQ(rowset->MoveFirst(), S_OK);
+  EXPECT_EQ(executions(), 2);
+  const Variant first = ask(rowset.get(), &IQERowset::get_Bookmark);
+  EXPECT_EQ(rowset->MoveNext(), S_OK);
+  EXPECT_EQ(rowset->put_Bookmark(former), E_INVALIDARG);
+  EXPECT_EQ(number(rowset.get()), 2);
+  EXPECT_EQ(rowset->put_Bookmark(first), S_OK);
+  EXPECT_EQ(number(rowset.get()), 1);
+}
+
 // ---- Rows that the driver should have left out ----
 
 TEST_F(DriverRowsTest, ShowsOnlyRowsThatMeetTheCriteria) {
