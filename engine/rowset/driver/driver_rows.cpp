@@ -522,7 +522,8 @@ ComPtr<IQEParameterValues> DriverRows::parameterOutputValues() {
     if (FAILED(query_.parameterValues->GetNthParameter(static_cast<std::int32_t>(i), parameter.put()))) continue;
     if (!isOutput(ask(parameter.get(), &IQEParameter::get_direction, QEUnknownParameterDirection))) continue;
     const DbValue* const value = execution_->output[i];
-    ThrowIfFailed(values->Add(parameter.get(), value ? DriverValueToVariant(*value, session()) : Variant()));
+    const Variant output = value ? DriverValueToVariant(*value, session()) : Variant();
+    values->addObject(make<CQEParameterValue>(values->sessionLink(), parameter.get(), output).get());
   }
   return values;
 }

@@ -722,10 +722,11 @@ TEST_F(DriverRowsTest, GivesTheParametersThatTheDriverSet) {
   add(u"in", QEInputParameter);
   add(u"out", QEOutputParameter);
   add(u"unset", QEReturnValueParameter);
+  add(u"of another type", QEOutputParameter);
   driver->onQuery = [](const DriverQuery& query) {
-    Owned<DbValue> value;
-    VariantToDbValue(Variant(42), value);
-    query.parameterOutput[1] = value.release();
+    const std::int32_t number = 42;
+    query.parameterOutput[1] = makeValue(QEInt32sValue, &number).release();
+    query.parameterOutput[3] = makeTextValue(u"many").release();
   };
   parts.type = QueryType_CommandText;
   parts.commandText = u"Orders";
@@ -735,10 +736,12 @@ TEST_F(DriverRowsTest, GivesTheParametersThatTheDriverSet) {
   for (int i = 0; i < 2; ++i) {
     rowset->MoveFirst();
     ASSERT_EQ(rowset->get_ParameterOutputValues(values.put()), S_OK);
-    EXPECT_EQ(ask(values.get(), &IQEParameterValues::get_Count), 2);
+    EXPECT_EQ(ask(values.get(), &IQEParameterValues::get_Count), 3);
     Variant value;
     EXPECT_EQ(values->get_Value(Variant(u"out"), &value), S_OK);
     EXPECT_EQ(VariantGetInt32(value), 42);
+    EXPECT_EQ(values->get_Value(Variant(u"of another type"), &value), S_OK);
+    EXPECT_EQ(value.vt, VT_EMPTY);
     rowset->Close();
   }
 }
