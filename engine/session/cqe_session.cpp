@@ -86,11 +86,12 @@ bool isNamed(const ComPtr<IQEProperty>& property, std::u16string_view keyword) {
   return equalNoCase(logonKeyword(ask(property.get(), &IQEProperty::get_Name)), keyword);
 }
 
+// A password that has lost its value, as in a file, is none.
 bool holdsSecret(const ComPtr<IQEProperty>& property) {
   const std::int32_t attributes = ask(property.get(), &IQEProperty::get_Attributes);
   const auto own = engineObject<CQEProperty>(property.get());
   const std::u16string text = VariantToString(own ? own->value() : ask(property.get(), &IQEProperty::get_Value));
-  if (attributes & QEPropAttribute_Password) return !(attributes & QEPropAttribute_ReadOnlyValue);
+  if (attributes & QEPropAttribute_Password) return !text.empty() && !(attributes & QEPropAttribute_ReadOnlyValue);
   return withoutSecrets(ask(property.get(), &IQEProperty::get_Name), text) != text;
 }
 

@@ -203,5 +203,18 @@ TEST_F(Users, TheLastOneLogsOn) {
   }
 }
 
+TEST_F(Users, APasswordThatNoFileKeptTakesNobodysPlace) {
+  const auto connection = connectionWith(server() + u"UID=ann;PWD=pass of ann");
+  EXPECT_EQ(notesOf(connection), "of ann");
+  const auto loaded = savedAndLoaded(connection);
+  for (int i = 0; i < 2; ++i) {
+    ComPtr<IQEConnection> match;
+    session_->FindMatchingConnection(loaded.get(), QEMatchConnection_Default, match.put());
+    ASSERT_EQ(match, connection);
+    EXPECT_EQ(notesOf(match), "of ann");
+    EXPECT_EQ(notesOf(loaded), "no logon");  // which gives it the properties anew
+  }
+}
+
 }  // namespace
 }  // namespace tv
