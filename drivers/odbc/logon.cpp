@@ -132,7 +132,8 @@ void Logon::addProperties(const DbPropertyCollection& properties) {
 }
 
 void Logon::add(std::u16string_view name, std::u16string_view text) {
-  const std::u16string_view keyword = logonKeyword(trim(name));
+  name = trim(name);
+  const std::u16string_view keyword = logonKeyword(name);
   if (keyword.empty() || text.empty()) return;
   if (equalNoCase(keyword, wholeLogon)) return addConnectionString(text);
   if (keyword.find_first_of(u"[]{}(),;?*=!@\\") != keyword.npos) {
@@ -143,6 +144,7 @@ void Logon::add(std::u16string_view name, std::u16string_view text) {
   const bool isName = equalNoCase(keyword, u"DRIVER") || equalNoCase(keyword, u"DSN");
   std::u16string plain = isName && text.starts_with(u'{') ? takeFromBraces(text) : std::u16string(text);
   if (isName && plain.size() > maximumNameLength) refuse(u"The name of the driver or data source is too long.");
+  if (equalNoCase(keyword, u"SERVER")) serverKeyword_ = name.find(u' ') == name.npos ? name : keyword;
   keywords_.insert_or_assign(std::u16string(keyword), std::move(plain));
 }
 
@@ -218,9 +220,15 @@ void Logon::suitDriver() {
 std::u16string Logon::connectionString() const {
   std::u16string start;
   std::u16string rest;
+  const auto entry = [](const std::u16string& name, const std::u16string& text) {
+    return name + u'=' + inBraces(text) + u';';
+  };
   for (const auto& [name, text] : keywords_) {
     const bool isForManager = equalNoCase(name, u"DRIVER") || equalNoCase(name, u"DSN");
-    (isForManager ? start : rest) += name + u'=' + inBraces(text) + u';';
+    const bool isServer = equalNoCase(name, u"SERVER");
+    (isForManager ? start : rest) += entry(isServer ? serverKeyword_ : name, text);
+    // Not every driver that has a server knows hosts.
+    if (isServer && equalNoCase(serverKeyword_, u"Host")) rest += entry(name, text);
   }
   return start + rest;
 }

@@ -47,6 +47,7 @@ class Logon {
   Keywords withoutCredentials() const;
 
   Keywords keywords_;
+  std::u16string serverKeyword_ = u"SERVER";  // as the logon has it: some drivers know Host and ServerName as others
   std::u16string sourceName_;
   std::filesystem::path dataFile_;
 };

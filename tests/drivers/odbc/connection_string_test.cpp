@@ -22,9 +22,17 @@ TEST_F(ConnectionStringForDriver, HasTheLastOfSeveralSpellings) {
   EXPECT_EQ(of(u"UID=ann;Connection String=\"DRIVER=x;UID=ben;PWD=y\";PWD=z"), "DRIVER=x;PWD=z;UID=ben;");
 }
 
+TEST_F(ConnectionStringForDriver, NamesTheServerAsItWasNamedLast) {
+  EXPECT_EQ(of(u"DRIVER=x;Server=a"), "DRIVER=x;Server=a;");
+  EXPECT_EQ(of(u"DRIVER=x;ServerName=a"), "DRIVER=x;ServerName=a;");
+  EXPECT_EQ(of(u"DRIVER=x;Host=a"), "DRIVER=x;Host=a;SERVER=a;");
+  EXPECT_EQ(of(u"DRIVER=x;Host=a;Server Name=b"), "DRIVER=x;SERVER=b;");
+  EXPECT_EQ(of(u"DRIVER=x;Server=a;Host=b;ServerName=c;Host="), "DRIVER=x;ServerName=c;");
+}
+
 TEST_F(ConnectionStringForDriver, GoesOverTheFileDataSource) {
   std::ofstream(directory_.path() / "x.dsn") << "[ODBC]\nDRIVER=x\nHost=a\nUID=ann\nPort=1\n";
-  EXPECT_EQ(of(u"User=ben;FILEDSN=x.dsn;ServerName=b"), "DRIVER=x;Port=1;SERVER=b;UID=ben;");
+  EXPECT_EQ(of(u"User=ben;FILEDSN=x.dsn;ServerName=b"), "DRIVER=x;Port=1;ServerName=b;UID=ben;");
 }
 
 }  // namespace
