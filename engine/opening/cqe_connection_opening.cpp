@@ -11,6 +11,7 @@
 #include "opening/open_rowsets.h"
 #include "query/cqe_query_info.h"
 #include "query/prepare_query.h"
+#include "query/query_walks.h"
 #include "rowset/driver/driver_rows.h"
 #include "rowset/surface/cqe_rowset.h"
 #include "session/tables/cqe_parameter_values.h"
@@ -82,7 +83,7 @@ class Opening {
     parts.joinInfo = make<CQEJoinNode>(connection_.sessionLink());
     ThrowIfFailed(parts.joinInfo->put_FromTable(&table));
     passValues(MakeParameterValues(&table, connection_.sessionLink()), *parts.parameterInputValues);
-    passValues(values_, *parts.parameterInputValues);
+    passValues(values_, *parts.parameterInputValues, &table);
     const auto rowset =
         newRowset(std::make_unique<DriverRows>(ComPtr(&connection_), PrepareQuery(parts, connection_.session())),
                   ask(&table, &IQETable::get_Name), {});
@@ -103,13 +104,14 @@ class Opening {
   }
 
   // To the driver, which needs them for a procedure, or puts them into a command itself.
-  static void passValues(const VARIANT& values, CQEParameterValues& target) {
+  static void passValues(const VARIANT& values, CQEParameterValues& target, IQETable* procedure = nullptr) {
     const auto pass = [&](const VARIANT& value) {
       const auto given = query<IQEParameterValue>(VariantGetInterface(value));
       if (!given) return;
       ComPtr<IQEParameter> parameter;
       Variant content;
       ThrowIfFailed(given->get_Parameter(parameter.put()));
+      if (procedure && !hasParameter(*procedure, parameter.get())) return;
       ThrowIfFailed(given->get_Value(&content));
       ThrowIfFailed(target.Add(parameter.get(), content));
     };

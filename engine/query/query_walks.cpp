@@ -94,6 +94,10 @@ void AddFieldTables(IQEField* field, UniqueObjects<IQETable>& tables) {
   }
 }
 
+bool hasParameter(IQETable& table, IQEParameter* parameter) {
+  return findItem<IQEParameter>(ask(&table, &IQETable::get_Parameters).get(), Variant(parameter)) != nullptr;
+}
+
 std::vector<ComPtr<IQETable>> CollectQueryTables(const QueryParts& query, bool includeJoinInfoTables) {
   FieldSet fields;
   CollectQueryDependents(query, fields, true, false);
