@@ -83,7 +83,10 @@ class Opening {
     parts.joinInfo = make<CQEJoinNode>(connection_.sessionLink());
     ThrowIfFailed(parts.joinInfo->put_FromTable(&table));
     passValues(MakeParameterValues(&table, connection_.sessionLink()), *parts.parameterInputValues);
-    passValues(values_, *parts.parameterInputValues, &table);
+    CQEParameterValues& values = *parts.parameterInputValues;
+    passValues(values_, values);
+    for (std::size_t i = values.size(); i-- > 0;)
+      if (isLost(ask(values.item(i), &IQEParameterValue::get_Parameter).get())) values.removeObjectAt(i);
     const auto rowset =
         newRowset(std::make_unique<DriverRows>(ComPtr(&connection_), PrepareQuery(parts, connection_.session())),
                   ask(&table, &IQETable::get_Name), {});
@@ -104,14 +107,13 @@ class Opening {
   }
 
   // To the driver, which needs them for a procedure, or puts them into a command itself.
-  static void passValues(const VARIANT& values, CQEParameterValues& target, IQETable* procedure = nullptr) {
+  static void passValues(const VARIANT& values, CQEParameterValues& target) {
     const auto pass = [&](const VARIANT& value) {
       const auto given = query<IQEParameterValue>(VariantGetInterface(value));
       if (!given) return;
       ComPtr<IQEParameter> parameter;
       Variant content;
       ThrowIfFailed(given->get_Parameter(parameter.put()));
-      if (procedure && !hasParameter(*procedure, parameter.get())) return;
       ThrowIfFailed(given->get_Value(&content));
       ThrowIfFailed(target.Add(parameter.get(), content));
     };

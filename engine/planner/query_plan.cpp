@@ -347,8 +347,8 @@ class Planner {
       if (!table) continue;
       Place* place = placeOf({graph_.numberOf(table)});
       if (!place && places_.front().query().type != QueryType_StoredProcedure) place = &places_.front();
-      if (place && (place->query().type != QueryType_StoredProcedure || hasParameter(*table, parameter.get())))
-        setParameter(*place, parameter.get(), ask(value, &IQEParameterValue::get_Value));
+      if (!place || (place->query().type == QueryType_StoredProcedure && isLost(parameter.get()))) continue;
+      setParameter(*place, parameter.get(), ask(value, &IQEParameterValue::get_Value));
     }
   }
   static void setParameter(Place& place, IQEParameter* parameter, const Variant& value) {

@@ -94,8 +94,9 @@ void AddFieldTables(IQEField* field, UniqueObjects<IQETable>& tables) {
   }
 }
 
-bool hasParameter(IQETable& table, IQEParameter* parameter) {
-  return findItem<IQEParameter>(ask(&table, &IQETable::get_Parameters).get(), Variant(parameter)) != nullptr;
+bool isLost(IQEParameter* parameter) {
+  const auto table = ask(parameter, &IQEParameter::get_table);
+  return table && !findItem<IQEParameter>(ask(table.get(), &IQETable::get_Parameters).get(), Variant(parameter));
 }
 
 std::vector<ComPtr<IQETable>> CollectQueryTables(const QueryParts& query, bool includeJoinInfoTables) {

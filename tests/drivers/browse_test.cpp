@@ -133,7 +133,8 @@ TEST_F(Browse, FollowsChangesOfTheSchema) {
 
   run(u"CREATE VIEW people AS SELECT id, name FROM persons");
   resync();
-  EXPECT_EQ(changes[0], QEChanged_MinimallyModified);
+  // MariaDB describes each view as one.
+  EXPECT_EQ(changes[0], isMariaDb() ? QEChange_Modified : QEChanged_MinimallyModified);
   EXPECT_EQ(changes[1], QEChange_Removed);
   EXPECT_EQ(ask(people.get(), &IQETable::get_Type), QETableType_View);
   run(u"DROP VIEW people");
