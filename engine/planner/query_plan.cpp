@@ -350,7 +350,7 @@ class Planner {
       if (!table) continue;
       Place* place = placeOf({graph_.numberOf(table)});
       if (!place && places_.front().query().type != QueryType_StoredProcedure) place = &places_.front();
-      if (!place) continue;
+      if (!place || (place->query().type == QueryType_StoredProcedure && isLost(parameter.get()))) continue;
       const Variant given = ask(value, &IQEParameterValue::get_Value);
       ThrowIfFailed(place->query().parameterInputValues->Add(parameter.get(), given));
     }
