@@ -333,7 +333,8 @@ TEST_F(HostBuffers, FollowEveryMoveUntilTheyAreTakenBack) {
 
 // Two tables of numbered rows, whose second columns link them over two connections.
 struct JoinedHostBuffers : HostBuffers {
-  ComPtr<IQERowset> join(const std::u16string& type, const std::vector<std::u16string>& values) {
+  ComPtr<IQERowset> join(const std::u16string& type, const std::vector<std::u16string>& values,
+                         bool isWithCommand = false) {
     const std::u16string number = toText(++joins_);
     const std::u16string tables[] = {u"host_left" + number, u"host_right" + number};
     const ComPtr<IQEConnection> connections[] = {hostConnection_, otherConnection_};
@@ -346,6 +347,11 @@ struct JoinedHostBuffers : HostBuffers {
       makeRows(tables[i], type, values);
       ComPtr<IQETable> table;
       ask(connections[i].get(), &IQEConnection::get_Tables)->get_Item(Variant(tables[i]), table.put());
+      if (isWithCommand && i == 1) {
+        const auto rows = openRowset(u"SELECT * FROM " + tables[i]);
+        rows->put_Name(Bstr(tables[i]).get());
+        rows->BuildTableForRowset(table.put());
+      }
       for (const char16_t* field : {u"c0", u"c1"}) {
         ask(table.get(), &IQETable::get_Fields)->get_Item(Variant(field), keys[i].put());
         ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(keys[i].get());
@@ -363,16 +369,18 @@ struct JoinedHostBuffers : HostBuffers {
 };
 
 TEST_F(JoinedHostBuffers, AreKnownToTheColumnsAndLeftAloneWhenTakenBack) {
-  const auto rowset = join(u"INTEGER", {u"1", u"2", u"3"});
-  ASSERT_TRUE(rowset);
-  for (const auto& column : columnsOf(rowset))
-    EXPECT_TRUE(ask(column.get(), &IQERowsetColumn::get_UsingClientBindingInfo));
-  for (std::size_t i = 0; i < 4; ++i) EXPECT_EQ(held<std::int32_t>(i), 1);
-  EXPECT_EQ(rowset->SetupClientBindingInfo(Variant()), S_OK);
-  for (auto& buffer : buffers_) buffer.fill(std::byte{7});
-  EXPECT_EQ(rowset->MoveNext(), S_OK);
-  EXPECT_EQ(VariantGetInt32(value(rowset, 2)), 2);
-  for (const auto& buffer : buffers_) EXPECT_EQ(buffer.front(), std::byte{7});
+  for (const bool isWithCommand : {false, true}) {
+    const auto rowset = join(u"INTEGER", {u"1", u"2", u"3"}, isWithCommand);
+    ASSERT_TRUE(rowset);
+    for (const auto& column : columnsOf(rowset))
+      EXPECT_TRUE(ask(column.get(), &IQERowsetColumn::get_UsingClientBindingInfo));
+    for (std::size_t i = 0; i < 4; ++i) EXPECT_EQ(held<std::int32_t>(i), 1);
+    EXPECT_EQ(rowset->SetupClientBindingInfo(Variant()), S_OK);
+    for (auto& buffer : buffers_) buffer.fill(std::byte{7});
+    EXPECT_EQ(rowset->MoveNext(), S_OK);
+    EXPECT_EQ(VariantGetInt32(value(rowset, 2)), 2);
+    for (const auto& buffer : buffers_) EXPECT_EQ(buffer.front(), std::byte{7});
+  }
 }
 
 TEST_F(JoinedHostBuffers, LoseNoRowWhoseKeyTheyHoldNearly) {

@@ -521,6 +521,23 @@ TEST_F(QueriedRows, ConditionsWithoutAColumnAreDecided) {
   EXPECT_EQ(where(condition(u"decided.y", QESelectIfNotEqual, list({Variant(twenty.get()), Variant(10)}))), Rows{"3"});
 }
 
+// Whatever else the same range is compared with.
+TEST_F(QueriedRows, RangesAreComparedAsTheirFieldIs) {
+  makeTable(u"ranged", u"n INTEGER, t VARCHAR(10)");
+  run(u"INSERT INTO ranged VALUES (1, '1'), (2, '2'), (3, '3'), (10, '10'), (20, '20')");
+  require({u"ranged.n"});
+  const Variant twoToTen(parameter(range(Variant(2), Variant(10))).get());
+  const Variant oneToTwenty(parameter(range(Variant(1), Variant(20))).get());
+  const auto both = [&](const Variant& value) {
+    return where(join(QERange_AndNode, {condition(u"ranged.t", QESelectIfEqual, value),
+                                        condition(u"ranged.n", QESelectIfEqual, value)}));
+  };
+  EXPECT_EQ(both(twoToTen), Rows());  // no text lies between '2' and '10'
+  EXPECT_EQ(both(oneToTwenty), (Rows{"1", "10", "2", "20"}));
+  EXPECT_EQ(both(list({Variant(3), oneToTwenty})), (Rows{"1", "10", "2", "20", "3"}));
+  EXPECT_EQ(both(range(Variant(1), Variant(20))), (Rows{"1", "10", "2", "20"}));
+}
+
 TEST_F(QueriedRows, NothingIsEqualToNothing) {
   makeTable(u"missing", u"x INTEGER");
   run(u"INSERT INTO missing VALUES (1), (2), (NULL)");
@@ -588,6 +605,50 @@ TEST_F(JoinedRowsOfQueries, MeetInARing) {
   link(u"2:ja.x", u"4:jc.id");
   link(u"3:jb.x", u"4:jc.x");
   EXPECT_EQ(rowsOfQuery(), (Rows{"1 10 1 100 1 10 100", "1 11 1 100 1 11 100"}));
+}
+
+TEST_F(JoinedRowsOfQueries, TellWhyATableWithoutALinkHasNone) {
+  ComPtr<IQERowset> rowset;
+  query->OpenRowset(QEOpenRowset_CreateComposite, rowset.put());
+  EXPECT_TRUE(ask(rowset.get(), &IQERowset::get_ParameterOutputValues));
+  EXPECT_EQ(rowsOf(rowset).size(), 18u);
+  run(u"ALTER TABLE jb RENAME TO jd");
+  EXPECT_NE(rowsOfQuery().at(0).find("jb"), std::string::npos) << rowsOfQuery().at(0);
+  run(u"ALTER TABLE jd RENAME TO jb");
+  connection(u'3')->Close();
+  EXPECT_EQ(rowsOfQuery(), Rows{"failed: This operation is not valid for a closed connection."});
+}
+
+TEST_F(JoinedRowsOfQueries, RunAProcedureOnceForAllOfThem) {
+  if (!isPostgres()) GTEST_SKIP() << "other sources don't list the columns of a procedure";
+  makeTable(u"jcalls", u"id INTEGER");
+  run(u"CREATE FUNCTION jcall() RETURNS TABLE (id INTEGER, x INTEGER) LANGUAGE sql AS "
+      u"'INSERT INTO jcalls VALUES (1); SELECT id, x FROM ja'");
+  const auto open = [&] {
+    ComPtr<IQERowset> rowset;
+    EXPECT_EQ(query->OpenRowset(QEOpenRowset_CreateComposite, rowset.put()), S_OK) << reason();
+    return rowset;
+  };
+  for (const QEJoinTypeEnum type : {QEInnerJoin, QELeftOuterJoin, QEUnknownJoin}) {
+    startQuery();
+    require({u"jm.id", u"2:jcall.id", u"2:jcall.x"});
+    if (type != QEUnknownJoin) link(u"jm.id", u"2:jcall.id", type);
+    run(u"DELETE FROM jcalls");
+    const auto rowset = open();
+    ASSERT_TRUE(rowset);
+    const Rows found = rowsOf(rowset);
+    if (type == QEInnerJoin) EXPECT_EQ(found, (Rows{"1 1 10", "1 1 11", "2 2 20"}));
+    else EXPECT_EQ(found.size(), type == QEUnknownJoin ? 9u : 4u);
+    EXPECT_EQ(rowset->MoveFirst(), S_OK) << reason();
+    EXPECT_EQ(rowsOf(rowset), found);
+    EXPECT_TRUE(ask(rowset.get(), &IQERowset::get_ParameterOutputValues));
+    EXPECT_EQ(rows(u"SELECT id FROM jcalls").size(), 1u);
+  }
+  startQuery();
+  require({u"jm.id", u"2:jcall.id", u"2:jcall.x"});
+  link(u"jm.id", u"2:jcall.id");
+  EXPECT_EQ(where(condition(u"2:jcall.x", QESelectIfEqual, Variant(11))), Rows{"1 1 11"});
+  run(u"DROP FUNCTION jcall");
 }
 
 TEST_F(QueriedRows, ScrollOnlyWhenAsked) {
@@ -734,6 +795,24 @@ TEST_F(QueriedRows, OfARowsetsTableHaveTheFractionsOfAverages) {
   for (const auto& field : itemsOf<IQEField>(ask(table.get(), &IQETable::get_Fields).get()))
     ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(field.get());
   EXPECT_EQ(rowsOfQuery(), Rows{"1.5"});
+}
+
+TEST_F(QueriedRows, MeetThoseOfACommandByBinaryKeys) {
+  makeTable(u"keyed", u"n INTEGER, k " + blobType());
+  run(u"INSERT INTO keyed VALUES (1, " + blob(u"0102") + u"), (2, " + blob(u"0201") + u"), (3, " + blob(u"02") + u")");
+  ComPtr<IQERowset> command;
+  connection()->OpenRowset(Variant(u"SELECT n, k FROM keyed WHERE n > 1"), QEOpenRowset_Default, Variant(),
+                           command.put());
+  const auto table = ask(command.get(), &IQERowset::BuildTableForRowset);
+  const auto fields = itemsOf<IQEField>(ask(table.get(), &IQETable::get_Fields).get());
+  require({u"keyed.n"});
+  ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(fields.at(0).get());
+  ComPtr<IQELink> link;
+  session->CreateLink(link.put());
+  link->put_FromField(field(u"keyed.k").get());
+  link->put_ToField(fields.at(1).get());
+  ask(query.get(), &IQEQueryInfo::get_Links)->Add(link.get());
+  EXPECT_EQ(rowsOfQuery(), (Rows{"2  2 ", "3  3 "}));  // the keys have no text
 }
 
 TEST_F(QueriedRows, OfACommandMindTheLetterCaseWhenAsked) {

@@ -7,11 +7,11 @@
 #include <span>
 
 #include "driverkit/driver.h"
+#include "driverkit/values.h"
 #include "odbc/sql/condition_texts.h"
 #include "odbc/sql/date_texts.h"
 #include "odbc/sql/expression_parts.h"
 #include "odbc/sql/literals.h"
-#include "odbc/value_types.h"
 
 namespace tv::odbc {
 namespace {

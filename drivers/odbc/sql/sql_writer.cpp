@@ -6,10 +6,10 @@
 #include <span>
 
 #include "driverkit/driver.h"
+#include "driverkit/values.h"
 #include "odbc/sql/condition_writer.h"
 #include "odbc/sql/date_texts.h"
 #include "odbc/sql/expression_parts.h"
-#include "odbc/value_types.h"
 
 namespace tv::odbc {
 namespace {
