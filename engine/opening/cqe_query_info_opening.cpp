@@ -44,8 +44,8 @@ HRESULT CQEQueryInfo::OpenRowsetWithBindingInfo(VARIANT bindings, QEOpenRowsetOp
 }
 
 ComPtr<IQERowset> CQEQueryInfo::open(const VARIANT& bindings, QEOpenRowsetOptionEnum options) {
-  for (DataSource* const source : findSources())
-    if (auto rowset = source->openQuery(*this, options)) return rowset;
+  for (const auto& connection : findOwnConnections())
+    if (auto rowset = connection->source().openQuery(*this, options)) return rowset;
   const auto has = [&](QEOpenRowsetOptionEnum option) { return (options & option) != 0; };
   parts_.caseSensitiveStringData = has(QEOpenRowset_CaseSensitiveStringData);
   const QueryPlan plan = PlanQuery(parts_, session(),
@@ -64,8 +64,8 @@ HRESULT CQEQueryInfo::BuildCommands(VARIANT_BOOL forDisplay, VARIANT* commands) 
   if (!commands) return report(E_POINTER);
   *commands = {};
   return method([&] {
-    for (DataSource* const source : findSources())
-      if (const auto translation = source->translationOf(*this))
+    for (const auto& connection : findOwnConnections())
+      if (const auto translation = connection->source().translationOf(*this))
         return translation->BuildCommands(forDisplay, commands);
     const QueryPlan plan = PlanQuery(parts_, session(), {});
     if (!plan.root) return report(E_FAIL);

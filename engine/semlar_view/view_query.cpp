@@ -56,6 +56,11 @@ class Translator {
     const auto identity = query<IUnknown>(field);
     const auto known = fields_.find(identity.get());
     if (known != fields_.end()) return known->second;
+    // That of another view: it may still be as a former user saw it.
+    if (SemlarViewSource* const other = viewOf(session_, field); other && other != &view_) {
+      other->prepare();
+      if (use_ == ViewQueryUse::Rows) other->dataConnections().openAll();
+    }
     TranslatedField translated =
         translateViewField(session_, field).value_or(TranslatedField{{ComPtr<IQEField>(field)}});
     if (translated.formula && query<IQESummaryField>(field)) {

@@ -98,6 +98,8 @@ class DataSource : public TableSource {
 
   // ---- The connections that it is made of ----
   virtual ComPtr<IQEConnections> childConnections(bool /*load*/) { return nullptr; }
+  // Another one when other connections have taken the place of those.
+  virtual std::uint32_t childrenNumber() { return 0; }
   virtual ComPtr<IQEConnections> connectionsUsed(IQEQueryInfo*) { return childConnections(true); }
 };
 
