@@ -9,8 +9,7 @@ namespace {
 
 std::u16string commandOf(const QueryNode& node, bool isRoot, bool forDisplay, const SessionRef& session) {
   if (node.rowsetTable) return ask(node.rowsetTable.get(), &IQETable::get_RowsetCommandText);
-  const auto connection = engineObject<CQEConnection>(node.connection.get());
-  if (!connection || !node.query) throw QEException(ReportError(session, E_UNEXPECTED));
+  const auto connection = connectionOf(node, session);
   if (!connection->dbDll()) throw QEException(E_UNEXPECTED, message::noDatabaseDll);
   PreparedQuery query = PrepareQuery(node.query->parts(), session);
   if (query.criteria) query.select(query.criteria.get(), session);

@@ -74,6 +74,7 @@ class SemlarViewSource final : public DataSource {
   ComPtr<IQEProperties> propertiesFor(IQEQueryInfo& query) override;
   ComPtr<IQEConnections> connectionsUsed(IQEQueryInfo* query) override;
   ComPtr<IQERowset> openQuery(IQEQueryInfo& query, QEOpenRowsetOptionEnum options) override;
+  void checkPlanned() override;  // only its own queries read a view
   ComPtr<IQEQueryInfo> translationOf(IQEQueryInfo& query) override;
 
   // ---- For whatever works on its view ----

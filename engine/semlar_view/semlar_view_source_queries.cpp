@@ -86,6 +86,8 @@ ComPtr<IQERowset> SemlarViewSource::openQuery(IQEQueryInfo& query, QEOpenRowsetO
   return showAs(own, std::move(required), nullptr);
 }
 
+void SemlarViewSource::checkPlanned() { throw QEException(QE_E_SV_PROCESS_FAILED, message::semlarViewNotProcessed); }
+
 ComPtr<IQEQueryInfo> SemlarViewSource::translationOf(IQEQueryInfo& query) {
   prepare();
   VARIANT_BOOL isGranted = VARIANT_FALSE;

@@ -93,6 +93,8 @@ class DataSource : public TableSource {
   // ---- Queries that run elsewhere ----
   // Null for those that the engine plans itself.
   virtual ComPtr<IQERowset> openQuery(IQEQueryInfo&, QEOpenRowsetOptionEnum) { return nullptr; }
+  // Throws where the engine's own plans can't read from the connection.
+  virtual void checkPlanned() {}
   // What runs in the place of the query, for a user who may know.
   virtual ComPtr<IQEQueryInfo> translationOf(IQEQueryInfo&) { return nullptr; }
 
