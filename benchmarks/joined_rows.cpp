@@ -27,6 +27,8 @@ const std::filesystem::path& directory() {
   return path;
 }
 
+enum class Child { Table, Command, Procedure };
+
 // The tables of a join. Rows have a number and texts, by one of which they may be linked.
 struct Join {
   const char* name;
@@ -38,8 +40,9 @@ struct Join {
   const char* childText = "'Name '";
   bool isByText = false;
   bool ignoresCase = false;
-  bool isOrdered = false;   // links are by the group, and the parent's number is no greater
-  bool isOnServer = false;  // in a file for each table otherwise
+  bool isOrdered = false;      // links are by the group, and the parent's number is no greater
+  bool isOnServer = false;     // in a file for each table otherwise
+  Child child = Child::Table;  // what gives the rows of the second table
 };
 
 constexpr int mostTexts = 4;
@@ -125,6 +128,11 @@ void makeTables(const Join& join) {
     odbc.execute("INSERT INTO " + tableOf(join, table) +
                  " WITH RECURSIVE r(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM r WHERE n < " +
                  std::to_string(table == 0 ? join.parentRows : join.childRows) + ") SELECT " + values + " FROM r");
+    if (join.child == Child::Procedure && table == 1)
+      odbc.execute(
+          "CREATE OR REPLACE FUNCTION joined_rows_call() RETURNS TABLE (id INTEGER, t0 VARCHAR(40)) "
+          "LANGUAGE sql AS 'SELECT id, t0 FROM " +
+          tableOf(join, table) + "'");
   }
 }
 
@@ -176,14 +184,26 @@ class EngineJoin {
     ThrowIfFailed(fields->get_Item(Variant(fromUtf8(name)), field.put()));
     return field;
   }
+  ComPtr<IQETable> openTable(IQEConnection& connection, int number) const {
+    ComPtr<IQETable> table;
+    if (number == 1 && join_.child == Child::Command) {
+      ComPtr<IQERowset> rowset;
+      ThrowIfFailed(connection.OpenRowset(Variant(u"SELECT id, t0 FROM " + fromUtf8(tableOf(join_, number))),
+                                          QEOpenRowset_CommandTextType, Variant(), rowset.put()));
+      return get(rowset.get(), &IQERowset::BuildTableForRowset);
+    }
+    const std::string name =
+        number == 1 && join_.child == Child::Procedure ? "joined_rows_call" : tableOf(join_, number);
+    ThrowIfFailed(get(&connection, &IQEConnection::get_Tables)->get_Item(Variant(fromUtf8(name)), table.put()));
+    return table;
+  }
   void addTable(int table) {
     const auto connection = get(session_.get(), &IQESession::CreateConnection);
     if (join_.isOnServer) ThrowIfFailed(connection->put_DatabaseDLL(Bstr(u"odbc").get()));
     const std::u16string source = join_.isOnServer ? server() : u"Data File=" + fileOf(join_, table).u16string();
     ThrowIfFailed(connection->put_ConnectionString(Bstr(source).get()));
     ThrowIfFailed(connection->Open(QEOpenConnection_Default));
-    const auto tables = get(connection.get(), &IQEConnection::get_Tables);
-    ThrowIfFailed(tables->get_Item(Variant(fromUtf8(tableOf(join_, table))), tables_.emplace_back().put()));
+    tables_.push_back(openTable(*connection.get(), table));
     const auto required = get(query_.get(), &IQEQueryInfo::get_RequiredFields);
     ThrowIfFailed(required->Add(field(table, "id").get()));
     for (int text = 0; text < join_.textCount; ++text)
@@ -367,13 +387,19 @@ constexpr Join joins[] = {
      .ignoresCase = true},
     {.name = "ordered", .parentRows = 20'000, .childRows = 20'000, .isOrdered = true},
     {.name = "threeTables", .parentRows = 100'000, .childRows = 100'000, .tableCount = 3},
+    {.name = "command", .parentRows = 10'000, .childRows = 10'000, .child = Child::Command},
     {.name = "manyChildren", .parentRows = 1'000'000, .childRows = 10'000'000},
     {.name = "manyParents", .parentRows = 10'000'000, .childRows = 1'000'000},
 };
 constexpr Join onServer[] = {
     {.name = "server", .parentRows = 100'000, .childRows = 100'000, .isOnServer = true},
     {.name = "serverMillion", .parentRows = 1'000'000, .childRows = 1'000'000, .isOnServer = true},
-    {.name = "serverThreeTables", .parentRows = 100'000, .childRows = 100'000, .tableCount = 3, .isOnServer = true}};
+    {.name = "serverThreeTables", .parentRows = 100'000, .childRows = 100'000, .tableCount = 3, .isOnServer = true},
+    {.name = "serverProcedure",
+     .parentRows = 10'000,
+     .childRows = 10'000,
+     .isOnServer = true,
+     .child = Child::Procedure}};
 constexpr Join fewWithMany{
     .name = "few", .parentRows = 1'000, .childRows = 10'000'000, .keyType = "INTEGER PRIMARY KEY"};
 

@@ -1,5 +1,5 @@
 // Trimming the joins of a report with 50 fields of each table, against a walk through the same objects that only finds
-// out which tables are needed. Time must grow with the fields; the ratio tells what planning and new joins cost.
+// out which tables are needed. Time must grow with the fields; the ratio tells what planning costs.
 
 #include <benchmark/benchmark.h>
 
@@ -31,9 +31,6 @@ struct Report {
   }
 
   const RegisteredClass<ReportTableJoins> joinsClass{IReportTableJoins::classId};
-  const RegisteredClass<ReportTableJoin> joinClass{IReportTableJoin::classId};
-  const RegisteredClass<ReportFieldLinks> linksClass{IReportFieldLinks::classId};
-  const RegisteredClass<ReportFieldLink> linkClass{IReportFieldLink::classId};
   const ComPtr<ReportFields> fields = make<ReportFields>();
   const ComPtr<ReportTableJoins> joins = make<ReportTableJoins>();
 };

@@ -81,9 +81,13 @@ VARTYPE variantTypeOf(std::uint32_t valueType) {
   return valueType == QEPointerValue ? VT_VOID : valueType == QEInterfacePtrValue ? VT_UNKNOWN : VT_EMPTY;
 }
 
-bool isNumber(std::uint32_t type) {
-  return type <= QECurrencyValue || type == QEDecimalValue || type == QEInt64sValue || type == QEInt64uValue;
+bool isNumber(std::uint32_t type) { return type <= QECurrencyValue || type == QEDecimalValue || isWholeNumber(type); }
+
+bool isWholeNumber(std::uint32_t type) {
+  return type <= QEInt32uValue || type == QEInt64sValue || type == QEInt64uValue;
 }
+
+bool isDateOrTime(std::uint32_t type) { return type == QEDateValue || type == QETimeValue || type == QEDatetimeValue; }
 
 bool isText(std::uint32_t type) { return type == QEStringValue || type == QEMemoValue; }
 

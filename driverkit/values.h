@@ -15,6 +15,8 @@ std::size_t DbGetValueTypeSize(std::uint32_t type);
 VARTYPE variantTypeOf(std::uint32_t valueType);
 // Of any form, whole or not.
 bool isNumber(std::uint32_t valueType);
+bool isWholeNumber(std::uint32_t valueType);
+bool isDateOrTime(std::uint32_t valueType);
 // Short or long.
 bool isText(std::uint32_t valueType);
 // Null when there is nothing to copy, or for a type without a buffer.

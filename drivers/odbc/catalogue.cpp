@@ -242,7 +242,9 @@ std::optional<Owned<DbTableInfo>> Catalogue::findTable(std::u16string_view name,
     Wanted wanted;
     wanted.name = table;
     wanted.pattern = patternOf(table);
-    for (std::size_t i = 1; i < std::size(wanted.includesType); ++i) wanted.includesType[i] = type == 0 || type == i;
+    // A view may have taken the place of a table since, but procedures have names of their own.
+    for (std::size_t i = 1; i < std::size(wanted.includesType); ++i)
+      wanted.includesType[i] = type == 0 || (type == storedProcedure) == (i == storedProcedure);
     std::vector<Owned<DbTableInfo>> found;
     listTables(wanted, found);
     if (found.empty()) listProcedures(wanted, found);
@@ -251,7 +253,7 @@ std::optional<Owned<DbTableInfo>> Catalogue::findTable(std::u16string_view name,
     const auto closeness = [&](const Owned<DbTableInfo>& info) {
       const bool isInCatalog = info->qualifierCount && textOf(info->qualifiers[0]) == catalog;
       const bool isExact = isOf(table, TableName::of(*info, levels_), LetterCase::Same);
-      return std::tuple(isExact, textOf(info->name) == table.name, isInCatalog);
+      return std::tuple(isExact, textOf(info->name) == table.name, info->tableType == type, isInCatalog);
     };
     return std::move(*std::ranges::max_element(found, {}, closeness));
   }

@@ -13,6 +13,7 @@
 #include "driverkit/values.h"
 #include "odbc/capabilities.h"
 #include "odbc/logon.h"
+#include "odbc/overloads.h"
 #include "odbc/parameter.h"
 #include "odbc/server_functions.h"
 #include "odbc/sql/expression_writer.h"
@@ -84,6 +85,12 @@ std::u16string wholeValueOf(const Source& source, const Column& column, const st
   if (source.inventsDates() && type == SQL_TYPE_TIMESTAMP)
     return u"CAST(CAST(" + name + u" AS TIMESTAMP) AS VARCHAR)";  // without its zone
   return name;
+}
+
+// The command within another one, for which MariaDB announces the rows.
+std::u16string withAnnouncedRows(const Dialect& dialect, std::u16string_view command) {
+  return u"BEGIN NOT ATOMIC EXECUTE IMMEDIATE " + writeLiteral(dialect, *makeTextValue(command), QEStringValue, true) +
+         u"; END";
 }
 
 // Takes the output parameters' values from their row: what sources write to the bound parameters may have another type.
@@ -205,7 +212,7 @@ std::vector<Owned<DbFieldInfo>> Connection::describeResult(const DbTableInfo& pr
   const std::shared_ptr<Statement>& statement = execution.statement;
   const auto lock = source_->lock();
   try {
-    statement->prepare(writeQuery(dialect_, *query, nullptr).text);
+    statement->prepare(writeCall(dialect_, *query, argumentTypes(source_, dialect_, *query)).text);
     statement->describe();
   } catch (const DriverError&) {
     return {};  // it needs a plain call, whose columns are known only once it has run
@@ -284,14 +291,15 @@ std::unique_ptr<DriverRowset> Connection::executeQuery(const DriverQuery& query)
     };
     sql = {writeQuery(dialect_, *query.definition, query.options, reference).text, {}};
   }
-  if (hasDefinition) {
+  if (!hasDefinition) {
+    if (source_->hasLooseTypes()) sql.text = askForTypes(*statement, sql.text, options.untyped);
+    if (source_->hidesRowsOf(sql.text)) sql.text = withAnnouncedRows(dialect_, sql.text);
+  } else if (!callsProcedure(*query.definition)) {  // which gives all of its columns, in its own order
     for (const DbFieldInfo* field : std::span(query.definition->fields, query.definition->fieldCount)) {
       options.types.push_back(resultTypeOf(*field));
     }
-  } else if (source_->hasLooseTypes()) {
-    sql.text = askForTypes(*statement, sql.text, options.untyped);
   }
-  std::unique_ptr<Rowset> rows = runCommand(statement, sql, query, options);
+  std::unique_ptr<Rowset> rows = runCommand(statement, std::move(sql), query, options);
   if (!rows) rows = std::make_unique<Rowset>(statement, options);
   if (hasDefinition && query.type == QueryType_Tables && !source_->hasLooseTypes())
     refuseConditionsOnFormerNumbers(*rows, *query.definition);
@@ -381,12 +389,14 @@ void Connection::executeForTexts(Statement& statement, const std::u16string& tex
   }
 }
 
-std::unique_ptr<Rowset> Connection::runCommand(const std::shared_ptr<Statement>& statement, const SqlStatement& sql,
+std::unique_ptr<Rowset> Connection::runCommand(const std::shared_ptr<Statement>& statement, SqlStatement sql,
                                                const DriverQuery& query, Rowset::Options& result) {
   const bool isCall = query.definition && callsProcedure(*query.definition);
   // PostgreSQL's driver finds no function with output, and loses dates of it.
   if (isCall && source_->inventsDates() && hasOutput(*query.definition))
     return runPlainCall(statement, query, result, {}, false);
+  if (isCall && !sql.parameters.empty())
+    sql = writeCall(dialect_, *query.definition, argumentTypes(source_, dialect_, *query.definition));
   bool mayHaveRun = false;
   try {
     statement->prepare(sql.text);
@@ -404,11 +414,14 @@ std::unique_ptr<Rowset> Connection::runCommand(const std::shared_ptr<Statement>&
 std::unique_ptr<Rowset> Connection::runPlainCall(const std::shared_ptr<Statement>& statement, const DriverQuery& query,
                                                  Rowset::Options& result, std::optional<DriverError> failure,
                                                  bool mayHaveRun) {
+  const std::vector<std::u16string> types = argumentTypes(source_, dialect_, *query.definition);
+  // With a cursor, an argument has the type of its value, whatever the procedure takes.
+  const Source::WithoutCursors withoutCursors(*source_);
   for (const bool isQuery : {true, false}) {
     statement->restart();
     bool isKnown = !isQuery || returnsValue(*query.definition);
     try {
-      const SqlStatement sql = writePlainCall(dialect_, *query.definition, isQuery);
+      const SqlStatement sql = writePlainCall(dialect_, *query.definition, isQuery, types);
       statement->prepare(sql.text);
       if (!isKnown) statement->describe();
       isKnown = true;

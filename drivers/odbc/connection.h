@@ -73,7 +73,7 @@ class Connection final : public DriverConnection {
   // output.
   std::unique_ptr<Rowset> run(const std::shared_ptr<Statement>& statement, const SqlStatement& sql,
                               const DriverQuery& query, Rowset::Options& result);
-  std::unique_ptr<Rowset> runCommand(const std::shared_ptr<Statement>& statement, const SqlStatement& sql,
+  std::unique_ptr<Rowset> runCommand(const std::shared_ptr<Statement>& statement, SqlStatement sql,
                                      const DriverQuery& query, Rowset::Options& result);
   std::unique_ptr<Rowset> runPlainCall(const std::shared_ptr<Statement>& statement, const DriverQuery& query,
                                        Rowset::Options& result, std::optional<DriverError> failure, bool mayHaveRun);

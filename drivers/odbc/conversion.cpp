@@ -13,7 +13,6 @@
 #include "driverkit/dates.h"
 #include "driverkit/values.h"
 #include "driverkit/variant_dates.h"
-#include "odbc/value_types.h"
 
 namespace tv::odbc {
 namespace {

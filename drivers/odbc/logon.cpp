@@ -12,6 +12,7 @@
 #include <system_error>
 
 #include "driverkit/braces.h"
+#include "driverkit/logon_names.h"
 #include "driverkit/properties.h"
 #include "driverkit/secrets.h"
 #include "odbc/diagnostics.h"
@@ -20,30 +21,6 @@ namespace tv::odbc {
 namespace {
 
 constexpr std::uint32_t passwordAttribute = 8;  // QEPropAttribute_Password
-
-// Spellings of properties and what ODBC calls them. All others keep their names.
-struct Spelling {
-  std::u16string_view name;
-  std::u16string_view keyword;
-};
-constexpr Spelling spellings[] = {
-    {u"ODBC Driver", u"DRIVER"},
-    {u"FDSN", u"FILEDSN"},
-    {u"Server Name", u"SERVER"},
-    {u"ServerName", u"SERVER"},
-    {u"Host", u"SERVER"},
-    {u"Database Name", u"DATABASE"},
-    {u"DatabaseName", u"DATABASE"},
-    {u"Initial Catalog", u"DATABASE"},
-    {u"UserID", u"UID"},
-    {u"User ID", u"UID"},
-    {u"User", u"UID"},
-    {u"User Name", u"UID"},
-    {u"UserName", u"UID"},
-    {u"Password", u"PWD"},
-    {u"Session Password", u"PWD"},
-    {u"ConnectionString", u"Connection String"},
-};
 
 // Keywords that make an ODBC driver give whole values, and rows without holding them all in memory; ODBC has no call
 // for that. `library` is a part of the driver's file name. A keyword that the logon or its DSN sets isn't overridden.
@@ -92,11 +69,6 @@ std::u16string propertyText(const DbProperty& property) {
   }
 }
 
-std::u16string_view keywordOf(std::u16string_view name) {
-  const auto found = std::ranges::find_if(spellings, [&](const Spelling& s) { return equalNoCase(s.name, name); });
-  return found == std::end(spellings) ? name : found->keyword;
-}
-
 // A value in odbc.ini, whose sections are DSNs, or in odbcinst.ini, whose sections are drivers.
 std::u16string setting(const char* file, std::u16string_view section, std::u16string_view name) {
   std::array<char, 1024> value{};
@@ -125,11 +97,13 @@ std::u16string sqliteUri(std::u16string_view file) {
 }  // namespace
 
 Logon::Logon(const DbLogonInfo& logon, std::u16string_view currentDirectory) {
-  const DbPropertyCollection& properties = *logon.logonProperties;
-  for (const DbProperty* property : std::span(properties.items, properties.count)) {
-    add(textOf(property->name), propertyText(*property));
+  addProperties(*logon.logonProperties);
+  if (const std::u16string file = take(u"FILEDSN"); !file.empty()) {
+    keywords_.clear();
+    addFileDsn(toNativePath(file, currentDirectory));
+    addProperties(*logon.logonProperties);  // which go over those of the file
+    keywords_.erase(u"FILEDSN");
   }
-  if (const std::u16string file = take(u"FILEDSN"); !file.empty()) addFileDsn(toNativePath(file, currentDirectory));
   findDataFile(currentDirectory);
   // "Data Source" names a DSN, or the server when a DRIVER is given.
   if (std::u16string source = take(u"Data Source"); !source.empty()) {
@@ -151,10 +125,17 @@ std::u16string Logon::take(std::u16string_view name) {
   return found == keywords_.end() ? std::u16string() : std::move(keywords_.extract(found).mapped());
 }
 
+void Logon::addProperties(const DbPropertyCollection& properties) {
+  for (const DbProperty* property : std::span(properties.items, properties.count)) {
+    add(textOf(property->name), propertyText(*property));
+  }
+}
+
 void Logon::add(std::u16string_view name, std::u16string_view text) {
-  const std::u16string_view keyword = keywordOf(trim(name));
+  name = trim(name);
+  const std::u16string_view keyword = logonKeyword(name);
   if (keyword.empty() || text.empty()) return;
-  if (equalNoCase(keyword, u"Connection String")) return addConnectionString(text);
+  if (equalNoCase(keyword, wholeLogon)) return addConnectionString(text);
   if (keyword.find_first_of(u"[]{}(),;?*=!@\\") != keyword.npos) {
     // The message leaves the name out: it may be the rest of a password with a semicolon that wasn't quoted.
     refuse(u"The name of a logon property has one of the characters []{}(),;?*=!@\\, which ODBC keeps for itself.");
@@ -163,7 +144,8 @@ void Logon::add(std::u16string_view name, std::u16string_view text) {
   const bool isName = equalNoCase(keyword, u"DRIVER") || equalNoCase(keyword, u"DSN");
   std::u16string plain = isName && text.starts_with(u'{') ? takeFromBraces(text) : std::u16string(text);
   if (isName && plain.size() > maximumNameLength) refuse(u"The name of the driver or data source is too long.");
-  keywords_.emplace(keyword, std::move(plain));
+  if (equalNoCase(keyword, u"SERVER")) serverKeyword_ = name.find(u' ') == name.npos ? name : keyword;
+  keywords_.insert_or_assign(std::u16string(keyword), std::move(plain));
 }
 
 void Logon::addConnectionString(std::u16string_view text) {
@@ -238,9 +220,15 @@ void Logon::suitDriver() {
 std::u16string Logon::connectionString() const {
   std::u16string start;
   std::u16string rest;
+  const auto entry = [](const std::u16string& name, const std::u16string& text) {
+    return name + u'=' + inBraces(text) + u';';
+  };
   for (const auto& [name, text] : keywords_) {
     const bool isForManager = equalNoCase(name, u"DRIVER") || equalNoCase(name, u"DSN");
-    (isForManager ? start : rest) += name + u'=' + inBraces(text) + u';';
+    const bool isServer = equalNoCase(name, u"SERVER");
+    (isForManager ? start : rest) += entry(isServer ? serverKeyword_ : name, text);
+    // Not every driver that has a server knows hosts.
+    if (isServer && equalNoCase(serverKeyword_, u"Host")) rest += entry(name, text);
   }
   return start + rest;
 }
@@ -291,7 +279,7 @@ Owned<DbLogonInfo> withMarkedPasswords(const DbLogonInfo& logon) {
   Owned<DbLogonInfo> marked(&logon);
   const DbPropertyCollection& properties = *marked->logonProperties;
   for (DbProperty* property : std::span(properties.items, properties.count)) {
-    if (equalNoCase(keywordOf(textOf(property->name)), u"PWD")) property->attributes |= passwordAttribute;
+    if (equalNoCase(logonKeyword(textOf(property->name)), u"PWD")) property->attributes |= passwordAttribute;
   }
   return marked;
 }

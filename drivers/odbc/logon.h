@@ -13,7 +13,7 @@
 namespace tv::odbc {
 
 // Turns the properties of a logon into the keywords of an ODBC connection string. They name an ODBC driver, a data
-// source (DSN) that is set up on this machine, or a data file.
+// source (DSN) that is set up on this machine, or a data file. Of several names for one thing the last one counts.
 class Logon {
  public:
   // Throws a DriverError for a name or value that a connection string can't hold, or a file DSN that can't be read.
@@ -33,6 +33,7 @@ class Logon {
  private:
   using Keywords = std::map<std::u16string, std::u16string, LessNoCase>;
 
+  void addProperties(const DbPropertyCollection& properties);
   void add(std::u16string_view name, std::u16string_view text);
   void addConnectionString(std::u16string_view text);
   void addFileDsn(const std::filesystem::path& path);
@@ -46,6 +47,7 @@ class Logon {
   Keywords withoutCredentials() const;
 
   Keywords keywords_;
+  std::u16string serverKeyword_ = u"SERVER";  // as the logon has it: some drivers know Host and ServerName as others
   std::u16string sourceName_;
   std::filesystem::path dataFile_;
 };

@@ -70,6 +70,8 @@ Owned<DbValue> makeBlobValue(SAFEARRAY* array) {
 
 }  // namespace
 
+bool isInput(const DbParameterInfo& description) { return directionOf(description) != SQL_PARAM_OUTPUT; }
+
 bool isOutput(const DbParameterInfo& description) { return directionOf(description) != SQL_PARAM_INPUT; }
 
 Owned<DbValue> outputOf(const VARIANT& value) {

@@ -8,7 +8,8 @@
 
 namespace tv::odbc {
 
-bool isOutput(const DbParameterInfo& description);
+bool isInput(const DbParameterInfo& description);
+bool isOutput(const DbParameterInfo& description);  // some are both
 // An output parameter's value, where the source delivered it in a row.
 Owned<DbValue> outputOf(const VARIANT& value);
 

@@ -29,7 +29,7 @@ Rows::Rows(std::shared_ptr<Statement> statement, const std::vector<Column>& colu
   if (usesArrays_) rowStates_.resize(block_.room());
   statement_->setAttribute(SQL_ATTR_ROW_STATUS_PTR, rowStates_.data());
   const auto lock = source.lock();
-  if (source.endsPendingRows()) source.addPending(*this);
+  if (source.endsPendingRows() || statement_->holdsUpOthers()) source.addPending(*this);
 }
 
 Rows::~Rows() {

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <array>
 
+#include "odbc/sql/subquery.h"
 #include "odbc/statement.h"
 
 namespace tv::odbc {
@@ -43,7 +44,9 @@ Source::Source(std::u16string_view connectionString)
   const std::u16string name = text(SQL_DBMS_NAME);
   hasLooseTypes_ = name == u"SQLite";
   inventsDates_ = name == u"PostgreSQL";
-  endsAtResultWithoutColumns_ = (name == u"MariaDB" || name == u"MySQL") && !takesSeveralCommandsInOneText();
+  isMariaDb_ = name == u"MariaDB";
+  isLikeMySql_ = isMariaDb_ || name == u"MySQL";
+  endsAtResultWithoutColumns_ = isLikeMySql_ && !takesSeveralCommandsInOneText();
   endsPendingRows_ = number(SQL_MAX_CONCURRENT_ACTIVITIES) == 1 ||
                      number(SQL_CURSOR_ROLLBACK_BEHAVIOR, SQL_CB_PRESERVE) != SQL_CB_PRESERVE;
 }
@@ -96,6 +99,17 @@ bool Source::takesSeveralCommandsInOneText() const {
   std::string text = "DO 1; DO 2";
   const Handle statement(SQL_HANDLE_STMT, connection_.get());
   return SQL_SUCCEEDED(SQLPrepare(statement.get(), narrow(text), SQL_NTS));
+}
+
+bool Source::holdsUpOthers(std::u16string_view command) const {
+  const bool isQuery = beginsWith(command, u"select") || beginsWith(command, u"with");
+  const bool maySeparateSeveral = !endsAtResultWithoutColumns_ && command.find(u';') != command.npos;
+  return isLikeMySql_ && (!isQuery || maySeparateSeveral);
+}
+
+bool Source::hidesRowsOf(std::u16string_view command) const {
+  constexpr std::u16string_view openings[] = {u"values", u"help", u"optimize", u"repair", u"load index", u"xa recover"};
+  return isMariaDb_ && std::ranges::any_of(openings, [&](auto opening) { return beginsWith(command, opening); });
 }
 
 bool Source::isOpen() const {

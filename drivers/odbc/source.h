@@ -53,11 +53,29 @@ class Source {
 
   // Whether PostgreSQL's driver reads what is executed next through a cursor. Others don't tell.
   bool usesCursors() const;
-  void useCursors(bool uses);
+  // While it lives, that driver uses none. Keep the source locked meanwhile.
+  class WithoutCursors {
+   public:
+    explicit WithoutCursors(Source& source) : source_(source), usesCursors_(source.usesCursors()) {
+      source_.useCursors(false);
+    }
+    ~WithoutCursors() { source_.useCursors(usesCursors_); }
+    WithoutCursors(const WithoutCursors&) = delete;
+
+   private:
+    Source& source_;
+    const bool usesCursors_;
+  };
 
   // Whether a result without columns is always a command's last one. MariaDB's driver then crashes when it is asked for
   // the next result of a command that holds others, such as a trigger or an IF.
   bool endsAtResultWithoutColumns() const { return endsAtResultWithoutColumns_; }
+  // Whether a further result may follow the command's rows, as it does behind a procedure's. MariaDB runs nothing else
+  // before that is read.
+  bool holdsUpOthers(std::u16string_view command) const;
+  // Whether the command has rows that MariaDB doesn't announce. Its driver then leaves them unread, and the connection
+  // unusable.
+  bool hidesRowsOf(std::u16string_view command) const;
 
   // What the source says of itself: empty, or `otherwise`, when it doesn't.
   std::u16string text(SQLUSMALLINT information) const;
@@ -82,6 +100,7 @@ class Source {
   friend class Statement;
 
   void connect(std::u16string_view connectionString);
+  void useCursors(bool uses);
   bool keepsEveryCharacter() const;
   bool givesUtf8InAnyLocale() const;
   bool takesSeveralCommandsInOneText() const;
@@ -96,6 +115,8 @@ class Source {
   bool givesUtf8_ = false;
   bool hasLooseTypes_ = false;
   bool inventsDates_ = false;
+  bool isMariaDb_ = false;
+  bool isLikeMySql_ = false;
   bool endsAtResultWithoutColumns_ = false;
   bool endsPendingRows_ = false;
   mutable std::recursive_mutex calls_;

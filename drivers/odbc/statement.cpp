@@ -21,6 +21,16 @@ DriverError lostConnection(const DriverError& reason) {
   return {reason.status(), u"The connection to the data source is lost. Close it and open it again.", reason.texts()};
 }
 
+// SQLite prepares a * for the columns that it knows, and looks for new ones only as it runs. Where another program has
+// dropped one meanwhile, its driver reads on behind the last value.
+void readSchema(const std::shared_ptr<Source>& source) {
+  Statement statement(source);
+  statement.prepare(u"SELECT 1 FROM sqlite_master LIMIT 1");
+  statement.execute();
+  while (statement.fetch()) {
+  }
+}
+
 }  // namespace
 
 void requireWellFormed(std::u16string_view text) {
@@ -79,6 +89,12 @@ bool Statement::trySetAttribute(SQLINTEGER attribute, SQLULEN value) {
   return result == SQL_SUCCESS;
 }
 
+void Statement::prepare(std::u16string_view text) {
+  if (source_->hasLooseTypes() && text.find(u'*') != text.npos) readSchema(source_);
+  callWithTexts(SQLPrepareW, SQLPrepare, text);
+  holdsUpOthers_ = source_->holdsUpOthers(text);
+}
+
 void Statement::execute() {
   try {
     call(SQLExecute);
@@ -93,10 +109,7 @@ void Statement::execute() {
 
 void Statement::executeWithoutCursor() {
   const auto lock = source_->lock();
-  const bool usesCursors = source_->usesCursors();
-  source_->useCursors(false);
-  const auto restore = [&](void*) { source_->useCursors(usesCursors); };
-  const std::unique_ptr<void, decltype(restore)> restorer(this, restore);
+  const Source::WithoutCursors withoutCursors(*source_);
   execute();
 }
 

@@ -67,7 +67,9 @@ class Statement {
   // Whether the last call failed since the source can't run the command in this way.
   bool wasNotSupported() const { return failedWith("0A"); }
 
-  void prepare(std::u16string_view text) { callWithTexts(SQLPrepareW, SQLPrepare, text); }
+  void prepare(std::u16string_view text);
+  // Whether no other statement can run before this one's results are all read, or its cursor is closed.
+  bool holdsUpOthers() const { return holdsUpOthers_; }
   // Goes to the first result with columns, if there is one.
   void execute();
   // Like execute(), but not through a cursor of PostgreSQL's driver, which delays changes of data or refuses them.
@@ -175,6 +177,7 @@ class Statement {
   const std::shared_ptr<Source> source_;
   Handle handle_;
   std::size_t columnCount_ = 0;
+  bool holdsUpOthers_ = false;
   std::atomic<bool> isCanceled_{false};
   std::mutex callMutex_;
   std::condition_variable callHasEnded_;

@@ -77,6 +77,4 @@ std::uint32_t fieldSizeOf(const SourceType& type) {
   return static_cast<std::uint32_t>(std::clamp<std::int64_t>(named ? named->size : type.size, 0, INT32_MAX));
 }
 
-bool isDateOrTime(std::uint32_t type) { return type == QEDateValue || type == QETimeValue || type == QEDatetimeValue; }
-
 }  // namespace tv::odbc

@@ -40,8 +40,4 @@ void describeType(Record& record, const SourceType& type) {
   if (isUnicode) record.attributes |= unicodeAttribute;
 }
 
-bool isDateOrTime(std::uint32_t valueType);
-inline bool isWholeNumber(std::uint32_t valueType) {
-  return valueType <= QEInt32uValue || valueType == QEInt64sValue || valueType == QEInt64uValue;
-}
 }  // namespace tv::odbc

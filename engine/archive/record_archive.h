@@ -54,9 +54,6 @@ class RecordWriter {
   virtual void writeUInt32(std::u16string_view name, std::uint32_t value) = 0;
   virtual void writeInt32(std::u16string_view name, std::int32_t value) = 0;
   virtual void writeUInt16(std::u16string_view name, std::uint16_t value) = 0;
-  virtual void writeInt16(std::u16string_view name, std::int16_t value) = 0;
-  virtual void writeUInt8(std::u16string_view name, std::uint8_t value) = 0;
-  virtual void writeInt8(std::u16string_view name, std::int8_t value) = 0;
   virtual void writeString(std::u16string_view name, std::u16string_view value) = 0;
   virtual void writeEnum(std::u16string_view name, std::int32_t value, EnumNames names) = 0;
 };
@@ -74,7 +71,6 @@ class RecordReader {
  public:
   virtual ~RecordReader() = default;
 
-  virtual bool isXml() const = 0;
   virtual bool hasRecord() = 0;  // a further one in the open one
   virtual RecordHeader beginRecord() = 0;
   RecordHeader beginRecord(const PersistTag& expected);
@@ -98,9 +94,7 @@ class RecordReader {
   virtual std::uint32_t readUInt32(std::u16string_view name) = 0;
   virtual std::int32_t readInt32(std::u16string_view name) = 0;
   virtual std::uint16_t readUInt16(std::u16string_view name) = 0;
-  virtual std::int16_t readInt16(std::u16string_view name) = 0;
   virtual std::uint8_t readUInt8(std::u16string_view name) = 0;
-  virtual std::int8_t readInt8(std::u16string_view name) = 0;
   virtual std::u16string readString(std::u16string_view name) = 0;
   virtual std::int32_t readEnum(std::u16string_view name) = 0;
 };

@@ -33,9 +33,6 @@ class TslvWriter final : public RecordWriter {
   void writeUInt32(std::u16string_view, std::uint32_t value) override { write(value); }
   void writeInt32(std::u16string_view, std::int32_t value) override { write(value); }
   void writeUInt16(std::u16string_view, std::uint16_t value) override { write(value); }
-  void writeInt16(std::u16string_view, std::int16_t value) override { write(value); }
-  void writeUInt8(std::u16string_view, std::uint8_t value) override { write(value); }
-  void writeInt8(std::u16string_view, std::int8_t value) override { write(value); }
   void writeString(std::u16string_view, std::u16string_view value) override;
   void writeEnum(std::u16string_view, std::int32_t value, EnumNames) override { write(value); }
 
@@ -72,7 +69,6 @@ class TslvReader final : public RecordReader {
  public:
   explicit TslvReader(ByteSource& source) : source_(source), buffer_(65'536) {}
 
-  bool isXml() const override { return false; }
   bool hasRecord() override { return !records_.empty() && position() < records_.back().end; }
   using RecordReader::beginRecord;
   RecordHeader beginRecord() override;
@@ -88,9 +84,7 @@ class TslvReader final : public RecordReader {
   std::uint32_t readUInt32(std::u16string_view) override { return read<std::uint32_t>(); }
   std::int32_t readInt32(std::u16string_view) override { return read<std::int32_t>(); }
   std::uint16_t readUInt16(std::u16string_view) override { return read<std::uint16_t>(); }
-  std::int16_t readInt16(std::u16string_view) override { return read<std::int16_t>(); }
   std::uint8_t readUInt8(std::u16string_view) override { return read<std::uint8_t>(); }
-  std::int8_t readInt8(std::u16string_view) override { return read<std::int8_t>(); }
   std::u16string readString(std::u16string_view) override;
   std::int32_t readEnum(std::u16string_view) override { return read<std::int32_t>(); }
 

@@ -25,9 +25,6 @@ class XmlArchiveWriter final : public RecordWriter {
   void writeUInt32(std::u16string_view name, std::uint32_t value) override { writeInt64(name, value); }
   void writeInt32(std::u16string_view name, std::int32_t value) override { writeInt64(name, value); }
   void writeUInt16(std::u16string_view name, std::uint16_t value) override { writeInt64(name, value); }
-  void writeInt16(std::u16string_view name, std::int16_t value) override { writeInt64(name, value); }
-  void writeUInt8(std::u16string_view name, std::uint8_t value) override { writeInt64(name, value); }
-  void writeInt8(std::u16string_view name, std::int8_t value) override { writeInt64(name, value); }
   void writeString(std::u16string_view name, std::u16string_view value) override { writer_.WriteElement(name, value); }
   void writeEnum(std::u16string_view name, std::int32_t value, EnumNames names) override;
 
@@ -42,7 +39,6 @@ class XmlArchiveReader final : public RecordReader {
  public:
   explicit XmlArchiveReader(ByteSource& source) : elements_(source) {}
 
-  bool isXml() const override { return true; }
   bool hasRecord() override;
   using RecordReader::beginRecord;
   RecordHeader beginRecord() override;
@@ -58,9 +54,7 @@ class XmlArchiveReader final : public RecordReader {
   std::uint32_t readUInt32(std::u16string_view name) override { return readInteger<std::uint32_t>(name); }
   std::int32_t readInt32(std::u16string_view name) override { return readInteger<std::int32_t>(name); }
   std::uint16_t readUInt16(std::u16string_view name) override { return readInteger<std::uint16_t>(name); }
-  std::int16_t readInt16(std::u16string_view name) override { return readInteger<std::int16_t>(name); }
   std::uint8_t readUInt8(std::u16string_view name) override { return readInteger<std::uint8_t>(name); }
-  std::int8_t readInt8(std::u16string_view name) override { return readInteger<std::int8_t>(name); }
   std::u16string readString(std::u16string_view name) override;
   std::int32_t readEnum(std::u16string_view name) override;
 

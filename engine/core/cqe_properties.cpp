@@ -2,9 +2,12 @@
 
 #include <tvplatform/text.h>
 
+#include <algorithm>
+
 #include "core/connection_string.h"
 #include "core/driver_values.h"
 #include "core/getters.h"
+#include "driverkit/logon_names.h"
 #include "driverkit/properties.h"
 
 namespace tv {
@@ -61,8 +64,11 @@ HRESULT CQEProperties::get_Item(VARIANT index, IQEProperty** property) {
 
 HRESULT CQEProperties::Add(IQEProperty* property) {
   // A property among its own children would have no end.
-  if (const auto own = engineObject<CQEProperty>(property); own && own->holds(*this)) return report(E_INVALIDARG);
-  return QEObjectCollection::Add(property);
+  const auto own = engineObject<CQEProperty>(property);
+  if (own && own->holds(*this)) return report(E_INVALIDARG);
+  const HRESULT result = QEObjectCollection::Add(property);
+  if (own && SUCCEEDED(result)) own->setGivenNow();
+  return result;
 }
 
 HRESULT CQEProperties::Remove(VARIANT index) {
@@ -158,6 +164,34 @@ std::int32_t CQEProperties::getInt32ValueById(std::uint32_t nameId, std::int32_t
 
 std::u16string CQEProperties::getStringValueById(std::uint32_t nameId) {
   return VariantToString(ask(findPropertyById(nameId).get(), &IQEProperty::get_Value));
+}
+
+void CQEProperties::sortAsGiven() {
+  std::vector<ComPtr<CQEProperty>> properties;
+  for (std::size_t i = 0; i < size(); ++i) {
+    properties.push_back(engineObject<CQEProperty>(item(i)));
+    if (!properties.back()) return;  // a host's own object, which doesn't tell
+  }
+  const auto givenAt = [](const auto& property) { return property->givenAt(); };
+  if (std::ranges::is_sorted(properties, {}, givenAt)) return;
+
+  std::vector<std::u16string> keywords;
+  for (const auto& property : properties) keywords.emplace_back(logonKeyword(getItemName(property.get())));
+  const auto meanTheSame = [&](std::size_t i, std::size_t j) {
+    return equalNoCase(keywords[i], keywords[j]) || equalNoCase(keywords[i], wholeLogon) ||
+           equalNoCase(keywords[j], wholeLogon);
+  };
+  bool isInOrder = true;
+  for (std::size_t i = 0; i < properties.size(); ++i)
+    for (std::size_t j = i + 1; j < properties.size(); ++j)
+      if (givenAt(properties[i]) > givenAt(properties[j]) && meanTheSame(i, j)) isInOrder = false;
+  if (isInOrder) return;
+
+  std::ranges::stable_sort(properties, {}, givenAt);
+  std::set<IUnknown*> nonRemovable = nonRemovable_;
+  removeAllObjects();
+  for (const auto& property : properties) addObject(property.get());
+  nonRemovable_ = std::move(nonRemovable);
 }
 
 ComPtr<CQEProperties> CQEProperties::clone(const SessionLink& session) {

@@ -39,6 +39,10 @@ class CQEProperties final
   std::int32_t getInt32ValueById(std::uint32_t nameId, std::int32_t defaultValue);
   std::u16string getStringValueById(std::uint32_t nameId);
 
+  // For logon properties: of several that mean the same, drivers take the last. Where another one was given later, all
+  // go in the order in which they were given.
+  void sortAsGiven();
+
   // A deep copy whose members can all be removed.
   ComPtr<CQEProperties> clone(const SessionLink& session);
   void addCopiesTo(CQEProperties& target);

@@ -1,5 +1,7 @@
 #include "core/cqe_property.h"
 
+#include <atomic>
+
 #include "core/cqe_properties.h"
 #include "core/driver_values.h"
 #include "core/getters.h"
@@ -48,8 +50,14 @@ bool CQEProperty::hasHiddenSecrets() const {
   return hidesSecrets_ && withoutSecrets(name_, text) != text;
 }
 
+void CQEProperty::setGivenNow() {
+  static std::atomic<std::uint64_t> latest{0};
+  givenAt_ = ++latest;
+}
+
 HRESULT CQEProperty::put_Value(VARIANT value) {
   if (has(QEPropAttribute_ReadOnlyValue)) return report(QE_E_READ_ONLY, message::readOnlyProperty);
+  setGivenNow();
   return method([&] {
     // What a by-reference value points to is gone after the call.
     Variant copy;

@@ -39,6 +39,9 @@ class CQEProperty final : public EngineObject<IQEProperty, Persistent> {
   bool holds(const CQEProperties& list) const;
   // Also of a password.
   const Variant& value() const { return value_; }
+  // Grows with each value that any property gets, and each time that a host adds one to a list.
+  std::uint64_t givenAt() const { return givenAt_; }
+  void setGivenNow();
   // From now on only drivers get the secrets in its value; get_Value gives the rest.
   void hideSecrets() { hidesSecrets_ = true; }
   bool hasHiddenSecrets() const;
@@ -57,6 +60,7 @@ class CQEProperty final : public EngineObject<IQEProperty, Persistent> {
   QEValueTypeEnum dataType_;
   std::int32_t attributes_ = QEPropAttribute_Default;
   bool hidesSecrets_ = false;
+  std::uint64_t givenAt_ = 0;
   ComPtr<CQEProperties> childProperties_;  // made when first asked for
 };
 

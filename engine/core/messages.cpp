@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
 
 namespace tv {
 namespace {
@@ -249,10 +250,11 @@ constexpr auto messages = std::to_array<Message>({
     {1142, u"A temporary file can't be kept in the folder '%1'. Check that it exists, and that you may write to it."},
     {1143, u"A temporary file in the folder '%1' can't be read again. Check its disk."},
     {1144, u"The query has too many linked tables. Remove links that it doesn't need."},
+    {1145, u"Rows can't be joined while their source is still executing the query. Try again later."},
     {1170, u"The database DLL '%1' reported success but gave no rowset. Ask its maker for a corrected one."},
 });
 // clang-format on
-static_assert(std::ranges::is_sorted(messages, {}, &Message::id));
+static_assert(std::ranges::is_sorted(messages, std::ranges::less_equal(), &Message::id));
 
 }  // namespace
 

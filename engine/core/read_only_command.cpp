@@ -33,45 +33,27 @@ bool isAmong(std::u16string_view word, const std::u16string_view (&words)[size])
   return std::ranges::find(words, word) != std::end(words);
 }
 
-bool isOfWord(char16_t character) {
-  return character == u'_' || character == u'$' || character > 127 || (character >= u'0' && character <= u'9') ||
-         (character >= u'a' && character <= u'z');
-}
-
-// The command without what no source runs: remarks, and what stands within quotes.
-std::u16string codeOf(std::u16string_view command) {
-  using Kind = CommandPiece::Kind;
-  std::u16string code;
-  for (const CommandPiece& piece : SplitCommand(command, Backslashes::Unknown))
-    if (piece.kind != Kind::Remark) code.append(piece.kind == Kind::Quoted ? u"\"\"" : piece.text).append(u" ");
-  return code;
-}
-
 }  // namespace
 
 bool IsReadOnlyCommand(std::u16string_view command) {
-  std::u16string text = toLower(trim(codeOf(command)));
-  text.erase(0, text.find_first_not_of(u"( "));
-  std::u16string_view last;  // the word that ended last, with nothing but blanks behind it
-  for (std::size_t at = 0; at < text.size();) {
-    if (isOfWord(text[at])) {
-      const std::size_t start = at;
-      while (at < text.size() && isOfWord(text[at])) ++at;
-      last = std::u16string_view(text).substr(start, at - start);
-      if (start == 0 ? !isAmong(last, openings) : isAmong(last, writers)) return false;
-      continue;
-    }
-    const char16_t character = text[at++];
-    if (character <= u' ') continue;
-    if (character == u'(' && !last.empty() && !isAmong(last, harmless)) return false;
-    // Another command may follow, and a function's name may stand in quotes or before a remark.
-    if (character == u';' && at < text.size()) return false;
-    const std::size_t next = std::min(text.find_first_not_of(u" \t\r\n", at), text.size() - 1);
-    if ((character == u'"' || character == u'`' || character == u']' || character == u'/') && text[next] == u'(')
-      return false;
-    last = {};
+  using Kind = CommandPiece::Kind;
+  const std::u16string lowerCase = toLower(command);
+  bool hasOpening = false;
+  bool isAtEnd = false;
+  bool mayBeFunction = false;  // what stands before the next piece
+  for (const CommandPiece& piece : SplitCommand(lowerCase, Backslashes::Unknown)) {
+    const std::u16string_view text = piece.text;
+    if (piece.kind == Kind::Remark || (!hasOpening && text == u"(")) continue;
+    if (piece.kind == Kind::Unclear || isAtEnd) return false;
+    if (!hasOpening && !isAmong(text, openings)) return false;
+    if (isAmong(text, writers) || (text == u"(" && mayBeFunction)) return false;
+    hasOpening = true;
+    isAtEnd = text == u";";
+    const bool isName =
+        piece.kind == Kind::Word ? !isAmong(text, harmless) : piece.kind == Kind::Quoted || text == u"]";
+    mayBeFunction = isName || (piece.mayBeInRemark && mayBeFunction);
   }
-  return !text.empty() && isOfWord(text[0]);
+  return hasOpening;
 }
 
 }  // namespace tv

@@ -157,7 +157,6 @@ std::int32_t VariantGetInt32(const VARIANT& value) { return convert(value, VT_I4
 std::uint32_t VariantGetUInt32(const VARIANT& value) { return convert(value, VT_UI4).ulVal; }
 double VariantGetDouble(const VARIANT& value) { return convert(value, VT_R8).dblVal; }
 DATE VariantGetDate(const VARIANT& value) { return convert(value, VT_DATE).date; }
-DECIMAL VariantGetDecimal(const VARIANT& value) { return getDecimal(convert(value, VT_DECIMAL)); }
 
 std::int32_t SafeArrayGetElementCount(const SAFEARRAY* array) {
   std::int32_t lower = 0;

@@ -23,7 +23,6 @@ inline bool VariantIsByteArray(const VARIANT& value) { return VariantGetType(val
 inline bool VariantIsList(const VARIANT& value) { return VariantIsArray(value) && !VariantIsByteArray(value); }
 inline bool VariantIsNull(const VARIANT& value) { return value.vt == VT_EMPTY || value.vt == VT_NULL; }
 inline bool VariantIsString(const VARIANT& value) { return VariantGetType(value) == VT_BSTR; }
-inline bool VariantIsDate(const VARIANT& value) { return VariantGetType(value) == VT_DATE; }
 bool VariantIsInteger(const VARIANT& value);
 inline bool VariantIsInterface(const VARIANT& value) {
   return VariantGetType(value) == VT_UNKNOWN || VariantGetType(value) == VT_DISPATCH;
@@ -39,7 +38,6 @@ std::int32_t VariantGetInt32(const VARIANT& value);
 std::uint32_t VariantGetUInt32(const VARIANT& value);
 double VariantGetDouble(const VARIANT& value);
 DATE VariantGetDate(const VARIANT& value);
-DECIMAL VariantGetDecimal(const VARIANT& value);
 
 // -1 when the array has not exactly one dimension.
 std::int32_t SafeArrayGetElementCount(const SAFEARRAY* array);

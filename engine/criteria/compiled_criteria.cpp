@@ -216,6 +216,9 @@ struct CompiledCriteria::Test {
     const VARIANT& content;
     const std::u16string& key;
   };
+  // Nothing can be said of a value beside a field that has none, also not that they differ. Of conditions the least
+  // true one decides where all must hold, else the truest.
+  enum Truth { No, Unknown, Yes };
 
   static bool matches(const Node& node, CompiledCriteria& criteria, RowValues& row) {
     const auto matchesRow = [&](const Node& child) { return matches(child, criteria, row); };
@@ -225,15 +228,8 @@ struct CompiledCriteria::Test {
     const Condition& condition = *node.condition;
     const Value value = read(condition.value, criteria, row, 0);
     if (VariantIsNull(value.content)) return condition.rangeOperator == QESelectIfIsNull && !condition.isNegated;
-    if (isNullField(condition, row)) return false;
     const Test test{criteria, row, condition, value};
-    return std::visit(test, condition.criterion.form) != condition.isNegated;
-  }
-
-  // Nothing can be said of a value beside one that isn't there, also not that they differ.
-  static bool isNullField(const Condition& condition, RowValues& row) {
-    const auto* field = std::get_if<Column>(&condition.criterion.form);
-    return field && condition.rangeOperator != QESelectIfIsNull && VariantIsNull(row.value(field->index));
+    return std::visit(test, condition.criterion.form) == (condition.isNegated ? No : Yes);
   }
 
   static Value read(const Scalar& scalar, CompiledCriteria& criteria, RowValues& row, int buffer) {
@@ -246,15 +242,22 @@ struct CompiledCriteria::Test {
     return {content, key};
   }
 
-  bool operator()(const Constant& criterion) const { return passes({criterion.value, criterion.key}); }
-  bool operator()(const Column& criterion) const { return passes(withKey(row.value(criterion.index), criteria, 1)); }
+  Truth operator()(const Constant& criterion) const { return passes({criterion.value, criterion.key}) ? Yes : No; }
+  Truth operator()(const Column& criterion) const {
+    const VARIANT& content = row.value(criterion.index);
+    if (VariantIsNull(content) && condition.rangeOperator != QESelectIfIsNull) return Unknown;
+    return passes(withKey(content, criteria, 1)) ? Yes : No;
+  }
 
-  bool operator()(const List& list) const {
+  Truth operator()(const List& list) const {
     requireListOperator();
     if (condition.rangeOperator == QESelectIfEqual && condition.type != QETimeValue && list.order != VT_EMPTY &&
         searchKind(value.content) == list.order)
-      return contains(list);
-    return std::ranges::any_of(list.elements, [&](const Operand& element) { return std::visit(*this, element.form); });
+      return contains(list) ? Yes : No;
+    Truth isAmong = No;
+    for (const Operand& element : list.elements)
+      if (isAmong = std::max(isAmong, std::visit(*this, element.form)); isAmong == Yes) break;
+    return isAmong;
   }
 
   bool contains(const List& list) const {
@@ -270,21 +273,23 @@ struct CompiledCriteria::Test {
     return false;
   }
 
-  bool operator()(const Range& range) const {
+  Truth operator()(const Range& range) const {
     requireEqual();
     const auto isWithin = [&](const Scalar& end, bool isInclusive, HRESULT inner) {
       const Value limit = read(end, criteria, row, 1);
-      if (VariantIsNull(limit.content)) return true;
+      if (VariantIsNull(limit.content)) return std::holds_alternative<Column>(end) ? Unknown : Yes;  // or an open end
       const HRESULT order = compare(limit);
-      return order == inner || (order == VARCMP_EQ && isInclusive);
+      return order == inner || (order == VARCMP_EQ && isInclusive) ? Yes : No;
     };
-    return isWithin(range.start, range.startInclusive, VARCMP_GT) && isWithin(range.end, range.endInclusive, VARCMP_LT);
+    const Truth isBehindStart = isWithin(range.start, range.startInclusive, VARCMP_GT);
+    if (isBehindStart == No) return No;
+    return std::min(isBehindStart, isWithin(range.end, range.endInclusive, VARCMP_LT));
   }
 
-  bool operator()(Object object) const {
+  Truth operator()(Object object) const {
     requireEqual();
     if (object == Object::Unusable) throw ResultError(E_INVALIDARG);
-    return false;
+    return No;
   }
 
   void requireEqual() const {
@@ -295,7 +300,8 @@ struct CompiledCriteria::Test {
   }
 
   bool passes(const Value& criterion) const {
-    if (VariantIsArray(criterion.content)) return passesAny(VariantGetArray(criterion.content));
+    if (VariantIsArray(criterion.content) && !VariantIsArray(value.content))
+      return passesAny(VariantGetArray(criterion.content));
     switch (condition.rangeOperator) {
       case QESelectIfEqual:
         if (areTexts(criterion)) return value.key == criterion.key;
@@ -317,7 +323,7 @@ struct CompiledCriteria::Test {
     }
   }
 
-  // The bytes of a block count one by one.
+  // Beside a single value the bytes of a block count one by one.
   bool passesAny(SAFEARRAY* array) const {
     requireListOperator();
     for (const VARIANT& element : SafeArrayElements(array))

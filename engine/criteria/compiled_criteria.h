@@ -39,7 +39,8 @@ class CompiledCriteria {
   CompiledCriteria& operator=(CompiledCriteria&&) noexcept;
   ~CompiledCriteria();
 
-  // A null value passes only a test for null. Throws ResultError when a value can't be tested, such as a number
+  // A null value passes only a test for null. Beside a field without a value neither a condition holds nor its
+  // negation. Throws ResultError when a value can't be tested, such as a number
   // against a pattern. One thread at a time.
   bool matches(RowValues& row);
 

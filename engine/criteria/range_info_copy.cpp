@@ -15,8 +15,8 @@ namespace {
 // One walk through a value.
 class ValueTranslation {
  public:
-  ValueTranslation(const SessionRef& session, const FieldTranslator& translate)
-      : session_(session), translate_(translate) {}
+  ValueTranslation(const SessionRef& session, const FieldTranslator& translate, Ranges ranges)
+      : session_(session), translate_(translate), ranges_(ranges) {}
 
   std::optional<Variant> value(const VARIANT& value) const {
     if (VariantIsByteArray(value)) return std::nullopt;
@@ -44,7 +44,7 @@ class ValueTranslation {
 
   std::optional<Variant> range(IQERangeValue* range) const {
     RangeEnd ends[] = {startOf(range), endOf(range)};
-    bool isTranslated = false;
+    bool isTranslated = ranges_ == Ranges::Copied;
     for (RangeEnd& end : ends) {
       // A range as an end could lead back here.
       if (query<IQERangeValue>(VariantGetInterface(end.value))) continue;
@@ -60,6 +60,7 @@ class ValueTranslation {
 
   const SessionRef& session_;
   const FieldTranslator& translate_;
+  const Ranges ranges_;
 };
 
 class Copy {
@@ -116,8 +117,8 @@ class Copy {
 }  // namespace
 
 std::optional<Variant> TranslateRangeValue(const VARIANT& value, const SessionRef& session,
-                                           const FieldTranslator& translate) {
-  return ValueTranslation(session, translate).value(value);
+                                           const FieldTranslator& translate, Ranges ranges) {
+  return ValueTranslation(session, translate, ranges).value(value);
 }
 
 ComPtr<IQERangeInfoNode> CopyRangeInfoTree(IQERangeInfoNode* criteria, const SessionRef& session,

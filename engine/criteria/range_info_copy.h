@@ -19,9 +19,13 @@ using FieldTranslator = std::function<std::optional<Variant>(IQEField*)>;
 ComPtr<IQERangeInfoNode> CopyRangeInfoTree(IQERangeInfoNode* criteria, const SessionRef& session,
                                            const FieldTranslator& translate = nullptr);
 
+// Conditions convert their ranges in place, to the type of their field. One that several conditions hold needs a copy
+// for each.
+enum class Ranges { Shared, Copied };
+
 // The value with everything that its fields give way to, also those in lists and at the ends of ranges. Nothing when
-// all of them stay.
+// all of it stays.
 std::optional<Variant> TranslateRangeValue(const VARIANT& value, const SessionRef& session,
-                                           const FieldTranslator& translate);
+                                           const FieldTranslator& translate, Ranges ranges = Ranges::Shared);
 
 }  // namespace tv

@@ -103,14 +103,15 @@ class Settling {
 
   // A parameter's value may name others. One without a value stays.
   std::optional<Variant> withoutParameters(const VARIANT& value, int level = 0) const {
-    return TranslateRangeValue(value, session_, [&](IQEField* field) -> std::optional<Variant> {
+    const auto valueOf = [&](IQEField* field) -> std::optional<Variant> {
       const auto parameter = query<IQEParameter>(field);
       if (!parameter) return std::nullopt;
       Variant current = valueOf_(parameter.get());
       if (current.vt == VT_EMPTY) return std::nullopt;
       auto settled = withoutParameters(current, nextTreeLevel(level + listLevelsOf(current)));
       return settled ? std::move(*settled) : std::move(current);
-    });
+    };
+    return TranslateRangeValue(value, session_, valueOf, Ranges::Copied);
   }
 
   bool namesFields(const VARIANT& value) const {

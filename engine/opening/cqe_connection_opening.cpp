@@ -11,6 +11,7 @@
 #include "opening/open_rowsets.h"
 #include "query/cqe_query_info.h"
 #include "query/prepare_query.h"
+#include "query/query_walks.h"
 #include "rowset/driver/driver_rows.h"
 #include "rowset/surface/cqe_rowset.h"
 #include "session/tables/cqe_parameter_values.h"
@@ -82,7 +83,10 @@ class Opening {
     parts.joinInfo = make<CQEJoinNode>(connection_.sessionLink());
     ThrowIfFailed(parts.joinInfo->put_FromTable(&table));
     passValues(MakeParameterValues(&table, connection_.sessionLink()), *parts.parameterInputValues);
-    passValues(values_, *parts.parameterInputValues);
+    CQEParameterValues& values = *parts.parameterInputValues;
+    passValues(values_, values);
+    for (std::size_t i = values.size(); i-- > 0;)
+      if (isLost(ask(values.item(i), &IQEParameterValue::get_Parameter).get())) values.removeObjectAt(i);
     const auto rowset =
         newRowset(std::make_unique<DriverRows>(ComPtr(&connection_), PrepareQuery(parts, connection_.session())),
                   ask(&table, &IQETable::get_Name), {});

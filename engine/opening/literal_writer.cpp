@@ -14,8 +14,6 @@
 namespace tv {
 namespace {
 
-bool isDateType(std::uint32_t type) { return type == QEDateValue || type == QETimeValue || type == QEDatetimeValue; }
-
 std::u16string textLiteral(std::u16string_view text, bool withQuotes) {
   std::u16string literal;
   for (const char16_t character : text) literal.append(character == u'\'' ? 2 : 1, character);
@@ -84,7 +82,7 @@ std::u16string LiteralWriter::writeSingle(const VARIANT& value, const ParameterL
   const bool isNull = type == VT_EMPTY || type == VT_NULL;
   if (isNull && isText(literal.type) && !quoteTexts) return {};
   if (isNull && literal.isNullable) return u"NULL";
-  if (isDateType(literal.type)) return dateLiteral(literal.type, value);
+  if (isDateOrTime(literal.type)) return dateLiteral(literal.type, value);
   const Variant known = isNull ? MakeDefaultValue(literal.type) : Variant(value);
   if (literal.type == QEBooleanValue) {
     Variant converted;

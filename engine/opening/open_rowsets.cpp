@@ -27,7 +27,7 @@ bool isPlain(const QueryParts& query) {
 }
 
 // Another query may read the same table, so that its own rowset isn't the one to be filtered or to get children.
-ComPtr<IQERowset> openTableRows(const QueryNode& node, const VARIANT& bindings) {
+ComPtr<IQERowset> openTableRows(const QueryNode& node, const VARIANT& bindings, bool areLookedUp) {
   const QueryParts& query = node.query->parts();
   const Variant values = ParameterValuesToVariant(query.parameterInputValues.get());
   const auto table = engineObject<CQETable>(node.rowsetTable.get());
@@ -44,6 +44,10 @@ ComPtr<IQERowset> openTableRows(const QueryNode& node, const VARIANT& bindings) 
                                                .connection = node.connection},
                              std::make_unique<RowsetRows>(std::move(own), std::move(fields)));
   }
+  if (areLookedUp)
+    rowset->wrapSource([&](std::unique_ptr<RowSource> rows) {
+      return std::make_unique<KeyedRows>(rowset->sessionLink(), std::move(rows));
+    });
   rowset->select({query.rangeInfo, ComPtr<IQEParameterValues>(query.parameterInputValues.get())},
                  query.caseSensitiveStringData);
   return rowset;
@@ -51,7 +55,8 @@ ComPtr<IQERowset> openTableRows(const QueryNode& node, const VARIANT& bindings) 
 
 ComPtr<IQERowset> openRows(const QueryNode& node, const VARIANT& bindings, const SessionRef& session, bool joinsRows,
                            bool isChild) {
-  if (node.rowsetTable) return openTableRows(node, bindings);
+  const bool areLookedUp = joinsRows && isChild;
+  if (node.rowsetTable) return openTableRows(node, bindings, areLookedUp);
   const auto connection = connectionOf(node, session);
   const auto open = [&] {
     auto rows = std::make_unique<DriverRows>(connection, PrepareQuery(node.query->parts(), session));
@@ -59,8 +64,10 @@ ComPtr<IQERowset> openRows(const QueryNode& node, const VARIANT& bindings, const
     return rows;
   };
   std::unique_ptr<RowSource> rows = open();
-  if (joinsRows && isChild && isPlain(node.query->parts()))
+  if (areLookedUp && isPlain(node.query->parts()))
     rows = std::make_unique<KeyedRows>(connection->sessionLink(), std::move(rows), open());
+  else if (areLookedUp && node.query->parts().type == QueryType_StoredProcedure)
+    rows = std::make_unique<KeyedRows>(connection->sessionLink(), std::move(rows));
   const auto rowset = make<CQERowset>(
       connection->sessionLink(),
       RowsetDescription{.connection = node.connection, .isCaseSensitive = node.query->parts().caseSensitiveStringData},

@@ -336,8 +336,11 @@ class Planner {
       for (const std::size_t table : place.tables.tables) {
         const auto parameters = ask(graph_.table(table).get(), &IQETable::get_Parameters);
         if (!parameters) continue;
-        for (const auto& parameter : itemsOf<IQEParameter>(parameters.get()))
-          setParameter(place, parameter.get(), ask(parameter.get(), &IQEParameter::get_DefaultValue));
+        for (const auto& parameter : itemsOf<IQEParameter>(parameters.get())) {
+          // Nobody asked for a default of another type, which is passed over.
+          const Variant value = ask(parameter.get(), &IQEParameter::get_DefaultValue);
+          place.query().parameterInputValues->addObject(make<CQEParameterValue>(link_, parameter.get(), value).get());
+        }
       }
     }
     for (std::size_t i = 0; i < query_.parameterInputValues->size(); ++i) {
@@ -347,11 +350,10 @@ class Planner {
       if (!table) continue;
       Place* place = placeOf({graph_.numberOf(table)});
       if (!place && places_.front().query().type != QueryType_StoredProcedure) place = &places_.front();
-      if (place) setParameter(*place, parameter.get(), ask(value, &IQEParameterValue::get_Value));
+      if (!place || (place->query().type == QueryType_StoredProcedure && isLost(parameter.get()))) continue;
+      const Variant given = ask(value, &IQEParameterValue::get_Value);
+      ThrowIfFailed(place->query().parameterInputValues->Add(parameter.get(), given));
     }
-  }
-  static void setParameter(Place& place, IQEParameter* parameter, const Variant& value) {
-    ThrowIfFailed(place.query().parameterInputValues->Add(parameter, value));
   }
 
   // Only the root can tell which groups are the largest ones.

@@ -94,6 +94,11 @@ void AddFieldTables(IQEField* field, UniqueObjects<IQETable>& tables) {
   }
 }
 
+bool isLost(IQEParameter* parameter) {
+  const auto table = ask(parameter, &IQEParameter::get_table);
+  return table && !findItem<IQEParameter>(ask(table.get(), &IQETable::get_Parameters).get(), Variant(parameter));
+}
+
 std::vector<ComPtr<IQETable>> CollectQueryTables(const QueryParts& query, bool includeJoinInfoTables) {
   FieldSet fields;
   CollectQueryDependents(query, fields, true, false);

@@ -32,6 +32,8 @@ void CollectRangeInfoFields(IQERangeInfoNode* criteria, FieldSet& fields, bool i
 
 // The tables of the query's fields, then those that only its join tree names.
 std::vector<ComPtr<IQETable>> CollectQueryTables(const QueryParts& query, bool includeJoinInfoTables);
+// Whether its table hasn't got the parameter any more. A procedure can't run with one that it has lost.
+bool isLost(IQEParameter* parameter);
 // Those that one field of any kind reads from.
 void AddFieldTables(IQEField* field, UniqueObjects<IQETable>& tables);
 

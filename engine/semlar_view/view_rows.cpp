@@ -96,7 +96,7 @@ Landing ViewRows::move(RowMove move) {
   } else {
     isOnRow = rowset_->move(move == RowMove::Last ? QEMoveLast : QEMovePrevious) == S_OK && rowset_->isOnRow();
   }
-  isPending_ = move == RowMove::First && !isOnRow && state() == QERowsetOpening;
+  isPending_ = move == RowMove::First && !isOnRow && rowset_->isPending();
   if (isPending_) return Landing::Pending;
   if (isOnRow) findInputs();
   return isOnRow ? Landing::Row : Landing::NoRow;

@@ -58,6 +58,7 @@ HRESULT CQEConnection::get_ServerName(BSTR* name) {
 
 CQEProperties& CQEConnection::logonProperties() {
   if (!logonProperties_) logonProperties_ = make<CQEProperties>(sessionLink());
+  logonProperties_->sortAsGiven();
   return *logonProperties_;
 }
 

@@ -12,13 +12,15 @@
 
 #include "core/cqe_errors.h"
 #include "core/cqe_range_value.h"
+#include "core/driver_values.h"
 #include "core/getters.h"
 #include "core/logging.h"
 #include "core/version.h"
 #include "driver/db_dll_module.h"
 #include "driver/search_path.h"
+#include "driverkit/logon_names.h"
+#include "driverkit/secrets.h"
 #include "session/cqe_connection.h"
-#include "session/password_names.h"
 #include "session/tables/cqe_parameter_values.h"
 #include "session/tables/cqe_parameters.h"
 #include "session/tables/cqe_summary_field.h"
@@ -80,29 +82,35 @@ void replaceProperty(IQEProperties* properties, IQEProperty* property) {
   ThrowIfFailed(properties->Add(property));
 }
 
+bool isNamed(const ComPtr<IQEProperty>& property, std::u16string_view keyword) {
+  return equalNoCase(logonKeyword(ask(property.get(), &IQEProperty::get_Name)), keyword);
+}
+
+// A password that has lost its value, as in a file, is none.
+bool holdsSecret(const ComPtr<IQEProperty>& property) {
+  const std::int32_t attributes = ask(property.get(), &IQEProperty::get_Attributes);
+  const auto own = engineObject<CQEProperty>(property.get());
+  const std::u16string text = VariantToString(own ? own->value() : ask(property.get(), &IQEProperty::get_Value));
+  if (attributes & QEPropAttribute_Password) return !text.empty() && !(attributes & QEPropAttribute_ReadOnlyValue);
+  return withoutSecrets(ask(property.get(), &IQEProperty::get_Name), text) != text;
+}
+
 void copyCredentials(IQEConnection* from, IQEConnection* to) {
   ComPtr<IQEProperties> source;
   ComPtr<IQEProperties> target;
   ThrowIfFailed(from->get_LogonProperties(source.put()));
   ThrowIfFailed(to->get_LogonProperties(target.put()));
-  const auto properties = itemsOf<IQEProperty>(source.get());
-  const auto password = std::ranges::find_if(properties.rbegin(), properties.rend(), [](const auto& property) {
-    const std::int32_t attributes = ask(property.get(), &IQEProperty::get_Attributes);
-    return (attributes & QEPropAttribute_Password) && !(attributes & QEPropAttribute_ReadOnlyValue);
+  const auto isWholeLogon = [](const auto& property) { return isNamed(property, wholeLogon); };
+  auto credentials = itemsOf<IQEProperty>(source.get());
+  std::erase_if(credentials, [&](const auto& property) {
+    return !holdsSecret(property) && !isNamed(property, u"UID") && !isWholeLogon(property);
   });
-  std::vector<ComPtr<IQEProperty>> secrets;
-  if (password != properties.rend()) secrets.push_back(*password);
-  std::ranges::copy_if(properties, std::back_inserter(secrets), [](const auto& property) {
-    const auto own = engineObject<CQEProperty>(property.get());
-    return own && !own->has(QEPropAttribute_Password) && own->hasHiddenSecrets();
-  });
-  if (secrets.empty()) return;
-  for (const auto& property : secrets) replaceProperty(target.get(), property.get());
-  for (const auto& property : properties) {
-    const std::u16string name = ask(property.get(), &IQEProperty::get_Name);
-    if (std::ranges::any_of(userNames, [&](std::u16string_view user) { return equalNoCase(user, name); }))
-      replaceProperty(target.get(), property.get());
-  }
+  if (std::ranges::none_of(credentials, holdsSecret)) return;
+
+  // Secrets go first, but not past a text that may hold others.
+  const auto behindTexts = std::ranges::find_if(credentials.rbegin(), credentials.rend(), isWholeLogon).base();
+  std::stable_partition(behindTexts, credentials.end(), holdsSecret);
+  for (const auto& property : credentials) replaceProperty(target.get(), property.get());
 }
 
 }  // namespace

@@ -1,6 +1,6 @@
 #include "trimmer/cqtv_query_trimmer.h"
 
-#include "planner/table_nodes.h"
+#include "core/report_objects.h"
 #include "trimmer/report_graph.h"
 
 namespace tv {
@@ -15,9 +15,9 @@ HRESULT CQTVQueryTrimmer::Trim() {
     // Untrimmed joins are correct, too.
     method([&] {
       graph.addLinks();
-      const auto needed = splitTables(graph.tables(), graph.wantedTables(), true);
-      if (!needed) return report(E_FAIL);
-      tableJoins_ = graph.toTableJoins(*needed);
+      const auto joins = createReportObject<IReportTableJoins>();
+      for (const auto& join : graph.neededJoins()) ThrowIfFailed(joins->Add(join.get()));
+      tableJoins_ = joins;
       return S_OK;
     });
     return S_OK;

@@ -68,6 +68,7 @@ struct IReportDatabaseField : IUnknown {
 };
 
 // ---- How a report joins its tables ----
+// The engine makes a new IReportTableJoins, but no joins or links of its own, and it changes none.
 
 enum QEJoinTypeEnum : std::int32_t;
 enum QELinkOperatorEnum : std::int32_t;

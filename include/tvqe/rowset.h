@@ -69,8 +69,8 @@ struct IQERowset : IQEBase {
   // QEOpenRowset_BookmarksRequired. A rowset that can't go back answers QE_E_FORWARD_ONLY.
   virtual HRESULT MovePrevious() = 0;
   virtual HRESULT MoveLast() = 0;
-  virtual HRESULT get_Bookmark(VARIANT* bookmark) = 0;
-  virtual HRESULT put_Bookmark(VARIANT bookmark) = 0;
+  virtual HRESULT get_Bookmark(VARIANT* bookmark) = 0;  // good until Close, or until MoveFirst runs the query again
+  virtual HRESULT put_Bookmark(VARIANT bookmark) = 0;   // E_INVALIDARG for one that isn't good any more
   virtual HRESULT get_BOF(VARIANT_BOOL* isBefore) = 0;
   virtual HRESULT get_EOF(VARIANT_BOOL* isBehind) = 0;
   virtual HRESULT Cancel() = 0;

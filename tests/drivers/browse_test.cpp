@@ -130,6 +130,14 @@ TEST_F(Browse, FollowsChangesOfTheSchema) {
   resync();
   EXPECT_EQ(changes[0], QEChange_Removed);
   EXPECT_FALSE(find(tables, u"people"));
+
+  run(u"CREATE VIEW people AS SELECT id, name FROM persons");
+  resync();
+  // MariaDB describes each view as one.
+  EXPECT_EQ(changes[0], isMariaDb() ? QEChange_Modified : QEChanged_MinimallyModified);
+  EXPECT_EQ(changes[1], QEChange_Removed);
+  EXPECT_EQ(ask(people.get(), &IQETable::get_Type), QETableType_View);
+  run(u"DROP VIEW people");
   run(u"ALTER TABLE persons RENAME TO people");
 }
 

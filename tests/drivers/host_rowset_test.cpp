@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "core/collection.h"
+#include "core/driver_values.h"
 #include "core/value_types.h"
 #include "core/variants.h"
 #include "drivers/host_connection.h"
@@ -40,6 +41,74 @@ TEST_F(HostRowset, RunsMariaDbsCommandsThatHoldOthers) {
   run(u"CREATE TRIGGER host_trigger BEFORE INSERT ON host_counts FOR EACH ROW BEGIN SET NEW.a = 1; SET NEW.b = 2; END");
   run(u"IF TRUE THEN INSERT INTO host_counts VALUES (); INSERT INTO host_counts VALUES (); END IF");
   EXPECT_EQ(VariantGetInt32(value(openRowset(u"SELECT SUM(a + b) FROM host_counts"))), 6);
+}
+
+// SQLite's driver remembers the columns of a table, and reads on behind the last one that is left.
+TEST_F(HostRowset, HasTheColumnsThatAnotherProgramHasLeft) {
+  makeTable(u"host_columns", u"a INTEGER, b INTEGER, c VARCHAR(10), d INTEGER");
+  run(u"INSERT INTO host_columns VALUES (1, 2, 'three', 4)");
+  const auto texts = [&](const std::u16string& command) {
+    std::u16string texts;
+    const auto rowset = openRowset(command);
+    for (std::size_t i = 0; i < columnsOf(rowset).size(); ++i) texts += VariantToString(value(rowset, i)) + u' ';
+    return toUtf8(texts);
+  };
+  const std::u16string commands[] = {u"SELECT * FROM host_columns", u"SELECT h.* FROM host_columns h"};
+  for (const std::u16string& command : commands) EXPECT_EQ(texts(command), "1 2 three 4 ");
+  for (const auto& [change, expected] : {std::pair(u"DROP COLUMN a", "2 three 4 "),
+                                         {u"DROP COLUMN d", "2 three "},
+                                         {u"ADD COLUMN e INTEGER DEFAULT 5", "2 three 5 "}}) {
+    run(u"ALTER TABLE host_columns " + std::u16string(change));  // over a connection of its own
+    for (const std::u16string& command : commands) EXPECT_EQ(texts(command), expected);
+  }
+}
+
+// MariaDB sends a further result behind the rows of some commands, and other statements wait until that is read.
+TEST_F(HostRowset, OfAnyCommandLeavesTheConnectionToOthers) {
+  if (!isMariaDb()) GTEST_SKIP() << "needs MariaDB";
+  makeTable(u"host_beside", u"a INTEGER");
+  run(u"CREATE OR REPLACE PROCEDURE host_rows() SELECT 1 UNION ALL SELECT 2 UNION ALL SELECT 3");
+  run(u"CREATE OR REPLACE PROCEDURE host_two() BEGIN SELECT 1 UNION ALL SELECT 2 UNION ALL SELECT 3; SELECT 4; END");
+  const std::u16string commands[] = {u"CALL host_rows()",
+                                     u"{call host_two()}",
+                                     u"BEGIN NOT ATOMIC SELECT 1 UNION ALL SELECT 2 UNION ALL SELECT 3; END",
+                                     u"VALUES (1), (2), (3)",
+                                     u"-- three\n (values (1), (2), (3));",
+                                     u"VALUES (1), (2) UNION ALL SELECT 3"};
+  const auto other = [&] { EXPECT_EQ(VariantGetInt32(value(openRowset(u"SELECT 5"))), 5); };
+  for (const std::u16string& command : commands) {
+    SCOPED_TRACE(toUtf8(command));
+    ComPtr<IQERowset> columns;
+    EXPECT_EQ(hostConnection_->OpenRowset(Variant(command), QEOpenRowset_ForSchemaOnly, Variant(), columns.put()),
+              S_OK);
+    other();
+    columns = nullptr;
+    other();
+    for (int rowsBefore = 0; rowsBefore <= 3; ++rowsBefore) {
+      const auto rowset = openRowset(command);
+      for (int row = 1; row <= 3; ++row) {
+        ASSERT_EQ(VariantGetInt32(value(rowset)), row);
+        if (row == rowsBefore) other();
+        EXPECT_EQ(rowset->MoveNext(), row < 3 ? S_OK : S_FALSE);
+      }
+      other();
+    }
+    const auto closed = openRowset(command);
+    closed->Close();
+    other();
+    const auto first = openRowset(command), second = openRowset(command);
+    for (const auto& rowset : {first, second, first, second}) EXPECT_EQ(rowset->MoveNext(), S_OK);
+    EXPECT_EQ(VariantGetInt32(value(first)), 3);
+    EXPECT_EQ(VariantGetInt32(value(second)), 3);
+  }
+  for (const std::u16string command :
+       {u"HELP 'select'", u"HELP 'no such topic'", u"OPTIMIZE TABLE host_beside", u"XA RECOVER"}) {
+    SCOPED_TRACE(toUtf8(command));
+    EXPECT_FALSE(columnsOf(openRowset(command)).empty());
+    other();
+  }
+  run(u"DROP PROCEDURE host_rows");
+  run(u"DROP PROCEDURE host_two");
 }
 
 TEST_F(HostRowset, HasValuesOfItsFieldsTypesAndNulls) {
@@ -264,7 +333,8 @@ TEST_F(HostBuffers, FollowEveryMoveUntilTheyAreTakenBack) {
 
 // Two tables of numbered rows, whose second columns link them over two connections.
 struct JoinedHostBuffers : HostBuffers {
-  ComPtr<IQERowset> join(const std::u16string& type, const std::vector<std::u16string>& values) {
+  ComPtr<IQERowset> join(const std::u16string& type, const std::vector<std::u16string>& values,
+                         bool isWithCommand = false) {
     const std::u16string number = toText(++joins_);
     const std::u16string tables[] = {u"host_left" + number, u"host_right" + number};
     const ComPtr<IQEConnection> connections[] = {hostConnection_, otherConnection_};
@@ -277,6 +347,11 @@ struct JoinedHostBuffers : HostBuffers {
       makeRows(tables[i], type, values);
       ComPtr<IQETable> table;
       ask(connections[i].get(), &IQEConnection::get_Tables)->get_Item(Variant(tables[i]), table.put());
+      if (isWithCommand && i == 1) {
+        const auto rows = openRowset(u"SELECT * FROM " + tables[i]);
+        rows->put_Name(Bstr(tables[i]).get());
+        rows->BuildTableForRowset(table.put());
+      }
       for (const char16_t* field : {u"c0", u"c1"}) {
         ask(table.get(), &IQETable::get_Fields)->get_Item(Variant(field), keys[i].put());
         ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(keys[i].get());
@@ -294,16 +369,18 @@ struct JoinedHostBuffers : HostBuffers {
 };
 
 TEST_F(JoinedHostBuffers, AreKnownToTheColumnsAndLeftAloneWhenTakenBack) {
-  const auto rowset = join(u"INTEGER", {u"1", u"2", u"3"});
-  ASSERT_TRUE(rowset);
-  for (const auto& column : columnsOf(rowset))
-    EXPECT_TRUE(ask(column.get(), &IQERowsetColumn::get_UsingClientBindingInfo));
-  for (std::size_t i = 0; i < 4; ++i) EXPECT_EQ(held<std::int32_t>(i), 1);
-  EXPECT_EQ(rowset->SetupClientBindingInfo(Variant()), S_OK);
-  for (auto& buffer : buffers_) buffer.fill(std::byte{7});
-  EXPECT_EQ(rowset->MoveNext(), S_OK);
-  EXPECT_EQ(VariantGetInt32(value(rowset, 2)), 2);
-  for (const auto& buffer : buffers_) EXPECT_EQ(buffer.front(), std::byte{7});
+  for (const bool isWithCommand : {false, true}) {
+    const auto rowset = join(u"INTEGER", {u"1", u"2", u"3"}, isWithCommand);
+    ASSERT_TRUE(rowset);
+    for (const auto& column : columnsOf(rowset))
+      EXPECT_TRUE(ask(column.get(), &IQERowsetColumn::get_UsingClientBindingInfo));
+    for (std::size_t i = 0; i < 4; ++i) EXPECT_EQ(held<std::int32_t>(i), 1);
+    EXPECT_EQ(rowset->SetupClientBindingInfo(Variant()), S_OK);
+    for (auto& buffer : buffers_) buffer.fill(std::byte{7});
+    EXPECT_EQ(rowset->MoveNext(), S_OK);
+    EXPECT_EQ(VariantGetInt32(value(rowset, 2)), 2);
+    for (const auto& buffer : buffers_) EXPECT_EQ(buffer.front(), std::byte{7});
+  }
 }
 
 TEST_F(JoinedHostBuffers, LoseNoRowWhoseKeyTheyHoldNearly) {

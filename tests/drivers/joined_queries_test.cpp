@@ -126,6 +126,40 @@ struct JoinedQueries : SourceUnderTest {
     query->put_RangeInfo(all.get());
   }
 
+  // Lists and ranges of numbers and fields, joined by And and Or.
+  Variant someValue() { return number(0, 1) == 0 ? Variant(number(1, 4)) : Variant(someNumberField().get()); }
+  ComPtr<IQEField> someNumberField() { return field(static_cast<std::size_t>(number(0, 1)), 0); }
+  Variant someRange() {
+    ComPtr<IQERangeValue> range;
+    session->CreateRangeValue(range.put());
+    range->put_StartValue(number(0, 3) == 0 ? Variant() : someValue());
+    range->put_EndValue(number(0, 3) == 0 ? Variant() : someValue());
+    range->put_StartInclusive(number(0, 1) == 0 ? VARIANT_TRUE : VARIANT_FALSE);
+    range->put_EndInclusive(number(0, 1) == 0 ? VARIANT_TRUE : VARIANT_FALSE);
+    return Variant(range.get());
+  }
+  Variant someList() {
+    const auto count = static_cast<std::uint32_t>(number(1, 3));
+    SafeArray list(VT_VARIANT, count);
+    const ArrayAccess<VARIANT> elements(list.get());
+    for (std::uint32_t i = 0; i < count; ++i) elements[i] = (number(0, 3) == 0 ? someRange() : someValue()).detach();
+    return Variant(std::move(list), VT_VARIANT);
+  }
+  ComPtr<IQERangeInfoNode> someCriteria(int levels) {
+    ComPtr<IQERangeInfoNode> node;
+    session->CreateRangeInfoNode(node.put());
+    if (levels == 0) {
+      node->put_Field(someNumberField().get());
+      node->put_Operator(number(0, 1) == 0 ? QESelectIfEqual : QESelectIfNotEqual);
+      EXPECT_EQ(node->put_Value(number(0, 1) == 0 ? someList() : someRange()), S_OK);
+      return node;
+    }
+    node->put_NodeType(number(0, 1) == 0 ? QERange_AndNode : QERange_OrNode);
+    for (int i = number(1, 3); i > 0; --i)
+      ask(node.get(), &IQERangeInfoNode::get_ChildNodes)->Add(someCriteria(number(0, levels - 1)).get());
+    return node;
+  }
+
   Rows rowsOfEngine(std::size_t tables, std::size_t columnsOfEach = columnCount) {
     ComPtr<IQERowset> rowset;
     if (FAILED(query->OpenRowset(QEOpenRowset_CreateComposite, rowset.put()))) return {{u"no rowset"}};
@@ -182,6 +216,30 @@ TEST_F(JoinedQueries, GiveTheRowsOfTheSourcesOwnJoins) {
     rowCount += static_cast<int>(expected.size());
   }
   EXPECT_GT(rowCount, 3000);
+}
+
+// Beside a field without a value neither a condition holds nor its negation.
+TEST_F(JoinedQueries, SelectTheRowsThatOneSourceSelects) {
+  std::size_t rowCount = 0;
+  for (unsigned i = 0; i < 300; ++i) {
+    if (i % 30 == 0) fillTables();
+    Rows selected[2];
+    for (const std::size_t otherSide : {0, 1}) {
+      random.seed(i);
+      sides[0] = 0;
+      sides[1] = otherSide;
+      session->CreateQueryInfo(query.put());
+      for (const std::size_t table : {0, 1})
+        ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(field(table, 0).get());
+      addLink(0, 1, 2, number(0, 1) == 0, true);
+      query->put_RangeInfo(someCriteria(number(0, 2)).get());
+      selected[otherSide] = rowsOfEngine(2, 1);
+      std::ranges::sort(selected[otherSide]);
+    }
+    ASSERT_EQ(selected[1], selected[0]) << "query " << i;
+    rowCount += selected[0].size();
+  }
+  EXPECT_GT(rowCount, 2000);
 }
 
 // In whatever places the tables lie, and whichever of them the order needs.
@@ -247,9 +305,9 @@ TEST_F(JoinedQueries, ReadRowsOfWhichNothingIsShown) {
 TEST_F(JoinedQueries, SortAndCutWhatCommandsGive) {
   run(u"INSERT INTO joined0 VALUES (1, 'a', NULL), (3, 'b', NULL), (2, 'c', NULL), (3, 'd', NULL)");
   ComPtr<IQERowset> command;
-  ASSERT_EQ(connections[0]->OpenRowset(Variant(u"SELECT n, x FROM joined0"), QEOpenRowset_CommandTextType, Variant(),
-                                       command.put()),
-            S_OK);
+  // One of the threes is 3.00.
+  const Variant text(u"SELECT CASE x WHEN 'd' THEN 3.00 ELSE n END AS n, x FROM joined0");
+  ASSERT_EQ(connections[0]->OpenRowset(text, QEOpenRowset_CommandTextType, Variant(), command.put()), S_OK);
   const auto table = ask(command.get(), &IQERowset::BuildTableForRowset);
   ComPtr<IQEField> field;
   ASSERT_EQ(ask(table.get(), &IQETable::get_Fields)->get_Item(Variant(u"n"), field.put()), S_OK);

@@ -31,7 +31,7 @@ class DriverLogon : public SourceUnderTest {
 };
 
 TEST_F(DriverLogon, KeepsItsPropertiesAndMarksPasswords) {
-  const Owned<DbLogonInfo> logon = logonTo(connectionString() + u";Application=Käse \U0001F600;Password=secret");
+  const Owned<DbLogonInfo> logon = logonTo(u"Password=secret;" + connectionString() + u";Application=Käse \U0001F600");
   const Opened opened = open(*logon);
   ASSERT_TRUE(opened.returned);
   const DbPropertyCollection& kept = *(*opened.returned)->logonProperties;
@@ -118,7 +118,7 @@ TEST_F(DriverLogon, DataFiles) {
 
 TEST_F(DriverLogon, FailuresNameTheSourceAndTheReason) {
   if (!isSqlite()) {
-    const Opened opened = open(u"Password=wrong secret;" + connectionString());
+    const Opened opened = open(connectionString() + u";Password=wrong secret");
     EXPECT_NE(opened.status, DbErr_NoError);
     EXPECT_EQ(texts().find("secret"), std::string::npos) << texts();
     return;
@@ -214,8 +214,8 @@ TEST_F(DriverLogon, MatchesTheSameSource) {
     return isMatch;
   };
   EXPECT_TRUE(matches(u"", true));
-  EXPECT_TRUE(matches(u";User ID=other", false) || !isSqlite());
-  EXPECT_FALSE(matches(u";User ID=other", true) && isSqlite());
+  EXPECT_TRUE(matches(u";User ID=other", false));
+  EXPECT_FALSE(matches(u";User ID=other", true));
   EXPECT_FALSE(matches(u";Port=1;Extra=2", false));
 }
 

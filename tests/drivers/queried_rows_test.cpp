@@ -143,6 +143,31 @@ struct QueriedRows : SourceUnderTest {
     if (FAILED(query->OpenRowset(options, rowset.put()))) return {"failed: " + reason()};
     return rowsOf(rowset);
   }
+  // Of a procedure, twice the same, and its output.
+  Rows rowsOfCall(std::u16string_view name, std::u16string_view parameter, const Variant& argument) {
+    const auto procedure = table(name);
+    ComPtr<IQEParameter> described;
+    EXPECT_EQ(ask(procedure.get(), &IQETable::get_Parameters)->get_Item(Variant(parameter), described.put()), S_OK);
+    ComPtr<IQEParameterValue> value;
+    session->CreateParameterValue(value.put());
+    value->put_Parameter(described.get());
+    EXPECT_EQ(value->put_Value(argument), S_OK);
+    ComPtr<IQERowset> rowset;
+    if (FAILED(connection()->OpenRowset(Variant(procedure.get()), QEOpenRowset_Default, Variant(value.get()),
+                                        rowset.put())))
+      return Rows{"failed: " + reason()};
+    Rows rows = rowsOf(rowset);
+    if (!rows.empty()) {
+      rowset->MoveFirst();
+      EXPECT_EQ(rowsOf(rowset), rows);
+    }
+    const auto output = ask(rowset.get(), &IQERowset::get_ParameterOutputValues);
+    for (const auto& item : itemsOf<IQEParameterValue>(output.get())) {
+      const Variant value = ask(item.get(), &IQEParameterValue::get_Value);
+      rows.push_back("out " + (value.vt & VT_ARRAY ? show(value) : toUtf8(VariantToString(value))));
+    }
+    return rows;
+  }
   Rows where(const Node& criteria) {
     query->put_RangeInfo(criteria.get());
     return rowsOfQuery();
@@ -496,6 +521,23 @@ TEST_F(QueriedRows, ConditionsWithoutAColumnAreDecided) {
   EXPECT_EQ(where(condition(u"decided.y", QESelectIfNotEqual, list({Variant(twenty.get()), Variant(10)}))), Rows{"3"});
 }
 
+// Whatever else the same range is compared with.
+TEST_F(QueriedRows, RangesAreComparedAsTheirFieldIs) {
+  makeTable(u"ranged", u"n INTEGER, t VARCHAR(10)");
+  run(u"INSERT INTO ranged VALUES (1, '1'), (2, '2'), (3, '3'), (10, '10'), (20, '20')");
+  require({u"ranged.n"});
+  const Variant twoToTen(parameter(range(Variant(2), Variant(10))).get());
+  const Variant oneToTwenty(parameter(range(Variant(1), Variant(20))).get());
+  const auto both = [&](const Variant& value) {
+    return where(join(QERange_AndNode, {condition(u"ranged.t", QESelectIfEqual, value),
+                                        condition(u"ranged.n", QESelectIfEqual, value)}));
+  };
+  EXPECT_EQ(both(twoToTen), Rows());  // no text lies between '2' and '10'
+  EXPECT_EQ(both(oneToTwenty), (Rows{"1", "10", "2", "20"}));
+  EXPECT_EQ(both(list({Variant(3), oneToTwenty})), (Rows{"1", "10", "2", "20", "3"}));
+  EXPECT_EQ(both(range(Variant(1), Variant(20))), (Rows{"1", "10", "2", "20"}));
+}
+
 TEST_F(QueriedRows, NothingIsEqualToNothing) {
   makeTable(u"missing", u"x INTEGER");
   run(u"INSERT INTO missing VALUES (1), (2), (NULL)");
@@ -563,6 +605,50 @@ TEST_F(JoinedRowsOfQueries, MeetInARing) {
   link(u"2:ja.x", u"4:jc.id");
   link(u"3:jb.x", u"4:jc.x");
   EXPECT_EQ(rowsOfQuery(), (Rows{"1 10 1 100 1 10 100", "1 11 1 100 1 11 100"}));
+}
+
+TEST_F(JoinedRowsOfQueries, TellWhyATableWithoutALinkHasNone) {
+  ComPtr<IQERowset> rowset;
+  query->OpenRowset(QEOpenRowset_CreateComposite, rowset.put());
+  EXPECT_TRUE(ask(rowset.get(), &IQERowset::get_ParameterOutputValues));
+  EXPECT_EQ(rowsOf(rowset).size(), 18u);
+  run(u"ALTER TABLE jb RENAME TO jd");
+  EXPECT_NE(rowsOfQuery().at(0).find("jb"), std::string::npos) << rowsOfQuery().at(0);
+  run(u"ALTER TABLE jd RENAME TO jb");
+  connection(u'3')->Close();
+  EXPECT_EQ(rowsOfQuery(), Rows{"failed: This operation is not valid for a closed connection."});
+}
+
+TEST_F(JoinedRowsOfQueries, RunAProcedureOnceForAllOfThem) {
+  if (!isPostgres()) GTEST_SKIP() << "other sources don't list the columns of a procedure";
+  makeTable(u"jcalls", u"id INTEGER");
+  run(u"CREATE FUNCTION jcall() RETURNS TABLE (id INTEGER, x INTEGER) LANGUAGE sql AS "
+      u"'INSERT INTO jcalls VALUES (1); SELECT id, x FROM ja'");
+  const auto open = [&] {
+    ComPtr<IQERowset> rowset;
+    EXPECT_EQ(query->OpenRowset(QEOpenRowset_CreateComposite, rowset.put()), S_OK) << reason();
+    return rowset;
+  };
+  for (const QEJoinTypeEnum type : {QEInnerJoin, QELeftOuterJoin, QEUnknownJoin}) {
+    startQuery();
+    require({u"jm.id", u"2:jcall.id", u"2:jcall.x"});
+    if (type != QEUnknownJoin) link(u"jm.id", u"2:jcall.id", type);
+    run(u"DELETE FROM jcalls");
+    const auto rowset = open();
+    ASSERT_TRUE(rowset);
+    const Rows found = rowsOf(rowset);
+    if (type == QEInnerJoin) EXPECT_EQ(found, (Rows{"1 1 10", "1 1 11", "2 2 20"}));
+    else EXPECT_EQ(found.size(), type == QEUnknownJoin ? 9u : 4u);
+    EXPECT_EQ(rowset->MoveFirst(), S_OK) << reason();
+    EXPECT_EQ(rowsOf(rowset), found);
+    EXPECT_TRUE(ask(rowset.get(), &IQERowset::get_ParameterOutputValues));
+    EXPECT_EQ(rows(u"SELECT id FROM jcalls").size(), 1u);
+  }
+  startQuery();
+  require({u"jm.id", u"2:jcall.id", u"2:jcall.x"});
+  link(u"jm.id", u"2:jcall.id");
+  EXPECT_EQ(where(condition(u"2:jcall.x", QESelectIfEqual, Variant(11))), Rows{"1 1 11"});
+  run(u"DROP FUNCTION jcall");
 }
 
 TEST_F(QueriedRows, ScrollOnlyWhenAsked) {
@@ -709,6 +795,24 @@ TEST_F(QueriedRows, OfARowsetsTableHaveTheFractionsOfAverages) {
   for (const auto& field : itemsOf<IQEField>(ask(table.get(), &IQETable::get_Fields).get()))
     ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(field.get());
   EXPECT_EQ(rowsOfQuery(), Rows{"1.5"});
+}
+
+TEST_F(QueriedRows, MeetThoseOfACommandByBinaryKeys) {
+  makeTable(u"keyed", u"n INTEGER, k " + blobType());
+  run(u"INSERT INTO keyed VALUES (1, " + blob(u"0102") + u"), (2, " + blob(u"0201") + u"), (3, " + blob(u"02") + u")");
+  ComPtr<IQERowset> command;
+  connection()->OpenRowset(Variant(u"SELECT n, k FROM keyed WHERE n > 1"), QEOpenRowset_Default, Variant(),
+                           command.put());
+  const auto table = ask(command.get(), &IQERowset::BuildTableForRowset);
+  const auto fields = itemsOf<IQEField>(ask(table.get(), &IQETable::get_Fields).get());
+  require({u"keyed.n"});
+  ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(fields.at(0).get());
+  ComPtr<IQELink> link;
+  session->CreateLink(link.put());
+  link->put_FromField(field(u"keyed.k").get());
+  link->put_ToField(fields.at(1).get());
+  ask(query.get(), &IQEQueryInfo::get_Links)->Add(link.get());
+  EXPECT_EQ(rowsOfQuery(), (Rows{"2  2 ", "3  3 "}));  // the keys have no text
 }
 
 TEST_F(QueriedRows, OfACommandMindTheLetterCaseWhenAsked) {
@@ -908,30 +1012,7 @@ TEST_F(QueriedRows, OfProceduresNeedNoListedColumns) {
       u"PROCEDURE call_writing(n INTEGER) INSERT INTO called VALUES (n * 3, 'z') "
       u"RETURNING a, b"};
   for (const std::u16string& procedure : isPostgres() ? postgres : mariaDb) run(u"CREATE " + procedure);
-  const auto call = [&](const char16_t* name) {
-    const auto procedure = table(name);
-    ComPtr<IQEParameter> n;
-    EXPECT_EQ(ask(procedure.get(), &IQETable::get_Parameters)->get_Item(Variant(u"n"), n.put()), S_OK);
-    ComPtr<IQEParameterValue> value;
-    session->CreateParameterValue(value.put());
-    value->put_Parameter(n.get());
-    value->put_Value(Variant(3));
-    ComPtr<IQERowset> rowset;
-    if (FAILED(connection()->OpenRowset(Variant(procedure.get()), QEOpenRowset_Default, Variant(value.get()),
-                                        rowset.put())))
-      return Rows{"failed: " + reason()};
-    Rows rows = rowsOf(rowset);
-    if (!rows.empty()) {
-      rowset->MoveFirst();
-      EXPECT_EQ(rowsOf(rowset), rows);
-    }
-    const auto output = ask(rowset.get(), &IQERowset::get_ParameterOutputValues);
-    for (const auto& item : itemsOf<IQEParameterValue>(output.get())) {
-      const Variant value = ask(item.get(), &IQEParameterValue::get_Value);
-      rows.push_back("out " + (value.vt & VT_ARRAY ? show(value) : toUtf8(VariantToString(value))));
-    }
-    return rows;
-  };
+  const auto call = [&](const char16_t* name) { return rowsOfCall(name, u"n", Variant(3)); };
   EXPECT_EQ(call(u"call_rows"), Rows{"4 y"});
   EXPECT_EQ(call(u"call_out"), Rows{"out 6"});
   if (isMariaDb()) {
@@ -954,6 +1035,101 @@ TEST_F(QueriedRows, OfProceduresNeedNoListedColumns) {
   EXPECT_EQ(rowsOfQuery(), Rows{"failed: The query has no field of a table. Add the fields that it should read."});
   for (const std::u16string& procedure : isPostgres() ? postgres : mariaDb)
     run(u"DROP " + procedure.substr(0, procedure.find(u'(')));
+}
+
+// A source gives all of them, in its order.
+TEST_F(QueriedRows, OfAProcedureHaveEachFieldsOwnType) {
+  if (!isPostgres()) GTEST_SKIP() << "only there has a procedure fields before it runs";
+  run(u"CREATE FUNCTION mixed_row() RETURNS TABLE(i INTEGER, bo BOOLEAN, n NUMERIC(10, 2), x REAL, t TEXT) "
+      u"LANGUAGE sql AS $$ SELECT 7, true, 1.25, 0.5, 'x' $$");
+  makeTable(u"sevens", u"i INTEGER");
+  run(u"INSERT INTO sevens VALUES (7)");
+  const std::pair<std::u16string, std::string> columns[] = {
+      {u"i", "7"}, {u"bo", "True"}, {u"n", "1.25"}, {u"x", "0.5"}, {u"t", "x"}};
+  for (const auto& first : columns) {
+    for (const auto& second : columns) {
+      if (first == second) continue;
+      SCOPED_TRACE(toUtf8(first.first + u", " + second.first));
+      const bool areInOrder = &first < &second;
+      const std::string expected = (areInOrder ? first : second).second + " " + (areInOrder ? second : first).second;
+      startQuery();
+      require({u"mixed_row." + first.first, u"mixed_row." + second.first});
+      EXPECT_EQ(rowsOfQuery(), Rows{expected});
+    }
+  }
+  startQuery();
+  require({u"mixed_row.bo", u"mixed_row.i", u"2:sevens.i"});
+  link(u"mixed_row.i", u"2:sevens.i");
+  EXPECT_EQ(rowsOfQuery(), Rows{"7 True 7"});
+  run(u"DROP FUNCTION mixed_row");
+}
+
+// The types of the arguments tell procedures with one name apart.
+TEST_F(QueriedRows, OfProceduresWithOneNameAreTheDescribedOnes) {
+  if (!isPostgres()) GTEST_SKIP() << "has no such procedures";
+  run(u"CREATE SCHEMA named");
+  run(u"CREATE TYPE named.\"Mood\" AS ENUM ('glad')");
+  run(u"CREATE DOMAIN named.short_text AS VARCHAR(10)");
+  const struct {
+    std::u16string type;
+    Variant value;
+    std::string text;
+  } cases[] = {{u"SMALLINT", Variant(5), "5"},
+               {u"INTEGER", Variant(5), "5"},
+               {u"BIGINT", Variant(5), "5"},
+               {u"REAL", Variant(0.5), "0.5"},
+               {u"DOUBLE PRECISION", Variant(0.5), "0.5"},
+               {u"NUMERIC(10, 2)", Variant(1.25), "1.25"},
+               {u"MONEY", Variant(1.25), "$1.25"},
+               {u"OID", Variant(5), "5"},
+               {u"BOOLEAN", Variant(true), "true"},
+               {u"VARCHAR(3)", Variant(u"longer"), "longer"},
+               {u"CHAR(3)", Variant(u"longer"), "longer"},
+               {u"\"char\"", Variant(u"c"), "c"},
+               {u"named.\"Mood\"", Variant(u"glad"), "glad"},
+               {u"named.short_text", Variant(u"short"), "short"},
+               {u"UUID", Variant(u"a0000000-0000-4000-8000-000000000001"), "a0000000-0000-4000-8000-000000000001"},
+               {u"INTEGER[]", Variant(u"{1,2}"), "{1,2}"},
+               {u"BIT(3)", Variant(u"101"), "101"},
+               {u"INTERVAL", Variant(u"01:00:00"), "01:00:00"},
+               {u"TIMETZ", Variant(u"10:00:00+00"), "10:00:00+00"},
+               {u"JSONB", Variant(u"[1]"), "[1]"},
+               {u"XML", Variant(u"<a/>"), "<a/>"},
+               {u"TEXT", Variant(u"any"), "any"}};
+  const auto make = [&](const std::u16string& name, const std::u16string& type, const std::u16string& result) {
+    const std::u16string body = u" LANGUAGE sql AS $$ SELECT " + result + u" $$";
+    run(u"CREATE FUNCTION named.rows" + name + u"(a " + type + u") RETURNS TABLE(b TEXT)" + body);
+    run(u"CREATE FUNCTION named.value" + name + u"(a " + type + u") RETURNS TEXT" + body);
+    run(u"CREATE FUNCTION named.output" + name + u"(a " + type + u", OUT b TEXT)" + body);
+    run(u"CREATE PROCEDURE named.call" + name + u"(a " + type + u", INOUT b TEXT)" + body);
+  };
+  std::int64_t number = 0;
+  for (const auto& [type, value, text] : cases) {
+    SCOPED_TRACE(toUtf8(type));
+    const std::u16string name = toText(++number);
+    make(name, type, u"COALESCE(a::TEXT, 'nothing')");
+    for (const bool isAlone : {true, false}) {
+      SCOPED_TRACE(isAlone);
+      for (const std::u16string other : {u"TEXT", u"INTEGER", u"DATE"})
+        if (!isAlone && other != type) make(name, other, u"'another'");
+      for (const auto& [argument, expected] : {std::pair(value, text), {Variant(), std::string("nothing")}}) {
+        EXPECT_EQ(rowsOfCall(u"named.rows" + name, u"a", argument), Rows{expected});
+        for (const std::u16string kind : {u"value", u"output", u"call"})
+          EXPECT_EQ(rowsOfCall(u"named." + kind + name, u"a", argument), Rows{"out " + expected}) << toUtf8(kind);
+      }
+    }
+  }
+
+  // One that takes any number of them.
+  run(u"CREATE FUNCTION named.list(VARIADIC a INTEGER[]) RETURNS TABLE(b TEXT) LANGUAGE sql AS 'SELECT a::TEXT'");
+  run(u"CREATE FUNCTION named.list(a TEXT, c TEXT) RETURNS TABLE(b TEXT) LANGUAGE sql AS $$ SELECT 'another' $$");
+  EXPECT_EQ(rowsOfCall(u"named.list", u"a", Variant(u"5")), Rows{"{5}"});
+
+  // Though they have been made anew, in another order.
+  run(u"DROP FUNCTION named.rows" + toText(number) + u"(TEXT)");
+  run(u"CREATE FUNCTION named.rows" + toText(number) + u"(a TEXT) RETURNS TABLE(b TEXT) LANGUAGE sql AS 'SELECT a'");
+  EXPECT_EQ(rowsOfCall(u"named.rows" + toText(number), u"a", Variant(u"5")), Rows{"5"});
+  run(u"DROP SCHEMA named CASCADE");
 }
 
 }  // namespace

@@ -77,6 +77,32 @@ TEST_F(SavedQueries, GiveValuesToTheSameParametersOfAProcedure) {
   run(u"DROP FUNCTION saved_pair");
 }
 
+TEST_F(SavedQueries, RunAProcedureThatHasLostAParameter) {
+  if (!isPostgres()) return;
+  run(u"CREATE OR REPLACE FUNCTION shrunk(a INTEGER, b INTEGER) RETURNS TABLE(x INTEGER) LANGUAGE sql AS 'SELECT a + "
+      u"b'");
+  ComPtr<IQETable> table;
+  ASSERT_EQ(ask(hostConnection_.get(), &IQEConnection::get_Tables)->get_Item(Variant(u"shrunk"), table.put()), S_OK);
+  require(table, u"x");
+  for (const auto& parameter : itemsOf<IQEParameter>(ask(table.get(), &IQETable::get_Parameters).get()))
+    ask(query.get(), &IQEQueryInfo::get_ParameterInputValues)->Add(parameter.get(), Variant(7));
+  expectBeforeAndAfterLoading({u"14"});
+
+  const auto loaded = reloaded();
+  run(u"DROP FUNCTION shrunk");
+  run(u"CREATE FUNCTION shrunk(a INTEGER) RETURNS TABLE(x INTEGER) LANGUAGE sql AS 'SELECT a'");
+  for (const auto& changed : {query, loaded}) {
+    ComPtr<IQEParameter> parameter;
+    ask(changed.get(), &IQEQueryInfo::get_ParameterInputValues)->GetNthParameter(0, parameter.put());
+    const auto procedure = ask(parameter.get(), &IQEParameter::get_table);
+    QEChangeTypeEnum changes[4]{};
+    EXPECT_EQ(procedure->Resync(nullptr, &changes[0], &changes[1], &changes[2], &changes[3]), S_OK);
+    EXPECT_EQ(changes[2], QEChange_Removed);
+    EXPECT_EQ(firstRow(changed), Texts{u"7"});
+  }
+  run(u"DROP FUNCTION shrunk");
+}
+
 TEST_F(SavedQueries, HaveTheDefaultValuesOfACommand) {
   const auto table = commandTable(u"SELECT {?p} AS n");
   table->MakeParameter(Bstr(u"p").get(), nullptr, QEInputParameter, QEInt32sValue, 4, 0, VARIANT_FALSE, VARIANT_FALSE,

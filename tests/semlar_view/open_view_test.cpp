@@ -185,6 +185,24 @@ TEST_F(OpenView, ResynchronisesItsTables) {
   EXPECT_FALSE(table(u"all  orders"));
 }
 
+TEST_F(OpenView, LosesATableThatMovesToADatabase) {
+  ASSERT_EQ(openForDesign(), S_OK);
+  const auto orders = table(u"All orders");
+  ComPtr<IQEConnection> database;
+  session->CreateConnection(database.put());
+  database->put_DatabaseDLL(Bstr(u"odbc").get());
+  const std::u16string file = (directory.path() / "new.db").u16string();
+  database->put_ConnectionString(Bstr(u"DRIVER=SQLite3;NoCreat=0;Database=" + file).get());
+  ASSERT_EQ(database->Open(QEOpenConnection_Default), S_OK);
+  ComPtr<IQERowset> none;
+  database->OpenRowset(Variant(u"CREATE TABLE \"All orders\" (id INTEGER)"), QEOpenRowset_Default, Variant(),
+                       none.put());
+  EXPECT_EQ(orders->ChangeConnection(database.get()), S_OK);
+  QEChangeTypeEnum changes[4] = {};
+  EXPECT_EQ(orders->Resync(nullptr, &changes[0], &changes[1], &changes[2], &changes[3]), S_OK);
+  EXPECT_EQ(changes[0], QEChange_Removed);
+}
+
 // Two elements of one name have their own fields.
 TEST_F(OpenView, FindsATableByItsIdFirst) {
   sales->addElement(u"All orders", {sales->elements[1]->fields[0]});

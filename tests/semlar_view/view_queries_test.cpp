@@ -2,9 +2,11 @@
 
 #include <array>
 
+#include "engine/rowset/memory_rows.h"
 #include "host_buffers.h"
 #include "semlar_view/semlar_view_source.h"
 #include "semlar_view/view_query_fixture.h"
+#include "semlar_view/view_rows.h"
 
 namespace tv {
 namespace {
@@ -65,6 +67,24 @@ TEST_F(ViewQueries, ReadTheSourcesBehindTheFields) {
             field(u"Customer"));
   EXPECT_EQ(rowset->Close(), S_OK);
   EXPECT_EQ(rowset->Close(), E_FAIL);
+}
+
+// Each of the rowsets below another one is opening, too.
+TEST_F(ViewQueries, HaveTheirRowsWhenTheSourceOpensLater) {
+  const ComPtr<IQEField> number = field(u"Number");
+  auto& view = static_cast<SemlarViewSource&>(engineObject<CQEConnection>(connection.get())->source());
+  for (int late = 0; late < 6; ++late) {
+    MemoryRows::Data data{.fields = {}, .rows = {{Variant(1)}, {Variant(2)}}, .queryFields = {number}};
+    data.pendingStates = late;
+    auto rowset = make<CQERowset>(session->sessionLink(), RowsetDescription{}, std::make_unique<MemoryRows>(data));
+    for (int i = 0; i < 2; ++i)
+      rowset = make<CQERowset>(
+          session->sessionLink(), RowsetDescription{},
+          std::make_unique<ViewRows>(view, std::move(rowset), std::vector<ViewColumn>{{number, {number}}}));
+    EXPECT_EQ(rowset->MoveFirst(), S_OK);
+    while (ask(rowset.get(), &IQERowset::get_State) == QERowsetOpening) continue;
+    EXPECT_EQ(rowsOf(ComPtr<IQERowset>(rowset.get())), (Rows{{"1"}, {"2"}})) << late;
+  }
 }
 
 // Over one source a view scrolls as that does.

@@ -7,10 +7,10 @@
 #include <span>
 
 #include "driverkit/driver.h"
+#include "driverkit/values.h"
 #include "odbc/sql/condition_texts.h"
 #include "odbc/sql/date_texts.h"
 #include "odbc/sql/literals.h"
-#include "odbc/value_types.h"
 
 namespace tv::odbc {
 namespace {

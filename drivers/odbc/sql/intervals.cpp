@@ -11,7 +11,6 @@
 #include "driverkit/dates.h"
 #include "driverkit/values.h"
 #include "odbc/sql/literals.h"
-#include "odbc/value_types.h"
 
 namespace tv::odbc {
 namespace {

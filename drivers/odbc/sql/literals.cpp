@@ -12,7 +12,6 @@
 #include "driverkit/dates.h"
 #include "driverkit/driver.h"
 #include "driverkit/values.h"
-#include "odbc/value_types.h"
 
 namespace tv::odbc {
 namespace {

@@ -6,10 +6,10 @@
 #include <span>
 
 #include "driverkit/driver.h"
+#include "driverkit/values.h"
 #include "odbc/sql/condition_writer.h"
 #include "odbc/sql/date_texts.h"
 #include "odbc/sql/expression_parts.h"
-#include "odbc/value_types.h"
 
 namespace tv::odbc {
 namespace {
@@ -99,7 +99,7 @@ bool isConstant(const DbFieldInfo& field) {
 class QueryWriter {
  public:
   QueryWriter(const Dialect& dialect, const DbQueryDefinition& query, const DbQueryOptionsBlock* options,
-              bool forDisplay, ParameterText parameterText);
+              bool forDisplay, ParameterText parameterText, std::vector<std::u16string> argumentTypes = {});
 
   SqlStatement write();
   SqlStatement writePlainCall(bool isQuery);
@@ -124,6 +124,7 @@ class QueryWriter {
   const Dialect& dialect_;
   const DbQueryDefinition& query_;
   const bool forDisplay_;
+  const std::vector<std::u16string> argumentTypes_;
   DbQueryModifications modifications_;  // owned by the options
   ExpressionWriter expressions_;
   ConditionWriter conditions_;
@@ -131,10 +132,11 @@ class QueryWriter {
 };
 
 QueryWriter::QueryWriter(const Dialect& dialect, const DbQueryDefinition& query, const DbQueryOptionsBlock* options,
-                         bool forDisplay, ParameterText parameterText)
+                         bool forDisplay, ParameterText parameterText, std::vector<std::u16string> argumentTypes)
     : dialect_(dialect),
       query_(query),
       forDisplay_(forDisplay),
+      argumentTypes_(std::move(argumentTypes)),
       expressions_(dialect, query, forDisplay, std::move(parameterText)),
       conditions_(dialect, expressions_, forDisplay) {
   if (options && options->modifications) modifications_ = *options->modifications;
@@ -179,8 +181,11 @@ std::u16string QueryWriter::parameter(std::size_t index) {
 std::u16string QueryWriter::call(bool withoutOutput) {
   std::u16string arguments;
   const std::size_t count = listOf(query_.parameters, query_.parameterCount).size();
-  for (std::size_t i = returnsValue(query_); i < count; ++i)
-    if (!withoutOutput || !isOnlyOutput(query_.parameters[i])) addItem(arguments, parameter(i));
+  for (std::size_t i = returnsValue(query_); i < count; ++i) {
+    if (withoutOutput && isOnlyOutput(query_.parameters[i])) continue;
+    const bool isCast = i < argumentTypes_.size() && !argumentTypes_[i].empty();
+    addItem(arguments, isCast ? u"CAST(" + parameter(i) + u" AS " + argumentTypes_[i] + u")" : parameter(i));
+  }
   return quoteTable(dialect_, *query_.tables[0]) + u"(" + arguments + u")";
 }
 
@@ -388,8 +393,14 @@ bool returnsValue(const DbQueryDefinition& query) {
   return !parameters.empty() && parameters[0]->direction == returnDirection;
 }
 
-SqlStatement writePlainCall(const Dialect& dialect, const DbQueryDefinition& query, bool isQuery) {
-  return QueryWriter(dialect, query, nullptr, false, {}).writePlainCall(isQuery);
+SqlStatement writeCall(const Dialect& dialect, const DbQueryDefinition& query,
+                       std::vector<std::u16string> argumentTypes) {
+  return QueryWriter(dialect, query, nullptr, false, {}, std::move(argumentTypes)).write();
+}
+
+SqlStatement writePlainCall(const Dialect& dialect, const DbQueryDefinition& query, bool isQuery,
+                            std::vector<std::u16string> argumentTypes) {
+  return QueryWriter(dialect, query, nullptr, false, {}, std::move(argumentTypes)).writePlainCall(isQuery);
 }
 
 std::u16string writeQueryForDisplay(const Dialect& dialect, const DbQueryDefinition& query,

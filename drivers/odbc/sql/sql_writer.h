@@ -23,9 +23,13 @@ SqlStatement writeQuery(const Dialect& dialect, const DbQueryDefinition& query, 
                         ParameterText parameterText = {});
 
 bool callsProcedure(const DbQueryDefinition& query);
-// A procedure's call without ODBC's escape clause: with `isQuery` a SELECT, whose columns take the place of the output
+// A procedure's call. `argumentTypes` may have a type for each parameter, to which its value is then cast.
+SqlStatement writeCall(const Dialect& dialect, const DbQueryDefinition& query,
+                       std::vector<std::u16string> argumentTypes);
+// The same without ODBC's escape clause: with `isQuery` a SELECT, whose columns take the place of the output
 // parameters, else a CALL.
-SqlStatement writePlainCall(const Dialect& dialect, const DbQueryDefinition& query, bool isQuery);
+SqlStatement writePlainCall(const Dialect& dialect, const DbQueryDefinition& query, bool isQuery,
+                            std::vector<std::u16string> argumentTypes);
 // Whether the first parameter stands for what the procedure returns.
 bool returnsValue(const DbQueryDefinition& query);
 

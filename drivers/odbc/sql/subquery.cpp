@@ -68,4 +68,13 @@ std::u16string selectFrom(std::u16string_view command, std::u16string_view names
   return text.append(u") SELECT ").append(values).append(u" FROM ").append(result);
 }
 
+bool beginsWith(std::u16string_view command, std::u16string_view words) {
+  while (!command.empty() && !isOfWord(command[0])) {
+    const std::size_t end = command[0] == u'#' ? command.find(u'\n') : std::max(endOfText(command), std::size_t{1});
+    command.remove_prefix(std::min(end, command.size()));
+  }
+  const bool isEnd = command.size() <= words.size() || !isOfWord(command[words.size()]);
+  return isEnd && equalNoCase(command.substr(0, words.size()), words);
+}
+
 }  // namespace tv::odbc

@@ -9,4 +9,7 @@ namespace tv::odbc {
 // query, the source will refuse the text.
 std::u16string selectFrom(std::u16string_view command, std::u16string_view names, std::u16string_view values);
 
+// Whether the command begins with these words, in any letter case, behind comments and parentheses.
+bool beginsWith(std::u16string_view command, std::u16string_view words);
+
 }  // namespace tv::odbc

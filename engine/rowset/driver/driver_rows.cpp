@@ -143,6 +143,7 @@ void DriverRows::buildCommandText() {
 }
 
 bool DriverRows::comparesTextsByLetter() {
+  if (query_.type != QueryType_Tables) return false;  // the engine compares them
   std::uint32_t answer = 0;
   return dbDll_->DbGetInfo(connection_->logonHandle(), DbInfo_ComparesTextsByLetter, answer) == DbErr_NoError && answer;
 }
@@ -481,19 +482,19 @@ std::int32_t DriverRows::bookmark() {
   DbHandle handle = 0;
   const DbErr status = dbDll_->DbGetBookmark(rowset_.get(), handle, &error);
   if (status != DbErr_NoError) fail(status, error);
+  currentBookmark_ = firstBookmark_ + static_cast<std::int32_t>(bookmarks_.size());
   bookmarks_.push_back(handle);
-  currentBookmark_ = static_cast<std::int32_t>(bookmarks_.size() - 1);
   return *currentBookmark_;
 }
 
 Landing DriverRows::moveToBookmark(std::int32_t bookmark) {
-  if (bookmark < 0 || static_cast<std::size_t>(bookmark) >= bookmarks_.size())
-    throw QEException(ReportError(session(), E_INVALIDARG));
+  const std::int64_t place = std::int64_t{bookmark} - firstBookmark_;
+  if (place < 0 || place >= std::ssize(bookmarks_)) throw QEException(ReportError(session(), E_INVALIDARG));
   if (bookmark == currentBookmark_ && !hasNewBuffers_) return Landing::SameRow;
   prepareReading();
   forgetValues();
   place_ = {};
-  const DbErr status = readRecord(DbRead_Bookmark, bookmarks_[static_cast<std::size_t>(bookmark)], false);
+  const DbErr status = readRecord(DbRead_Bookmark, bookmarks_[static_cast<std::size_t>(place)], false);
   if (status != DbErr_NoError) failRead(status);
   currentBookmark_ = bookmark;
   return Landing::Row;
@@ -501,6 +502,7 @@ Landing DriverRows::moveToBookmark(std::int32_t bookmark) {
 
 void DriverRows::freeBookmarks() {
   for (const DbHandle bookmark : bookmarks_) dbDll_->DbFreeBookmark(bookmark);
+  firstBookmark_ += static_cast<std::int32_t>(bookmarks_.size());
   bookmarks_.clear();
   currentBookmark_.reset();
 }
@@ -521,7 +523,8 @@ ComPtr<IQEParameterValues> DriverRows::parameterOutputValues() {
     if (FAILED(query_.parameterValues->GetNthParameter(static_cast<std::int32_t>(i), parameter.put()))) continue;
     if (!isOutput(ask(parameter.get(), &IQEParameter::get_direction, QEUnknownParameterDirection))) continue;
     const DbValue* const value = execution_->output[i];
-    ThrowIfFailed(values->Add(parameter.get(), value ? DriverValueToVariant(*value, session()) : Variant()));
+    const Variant output = value ? DriverValueToVariant(*value, session()) : Variant();
+    values->addObject(make<CQEParameterValue>(values->sessionLink(), parameter.get(), output).get());
   }
   return values;
 }

@@ -194,6 +194,7 @@ class DriverRows final : public RowSource {
 
   Place place_;
   std::vector<DbHandle> bookmarks_;
+  std::int32_t firstBookmark_ = 0;  // the numbers go on when the query runs again, so that old ones are known for such
   std::optional<std::int32_t> currentBookmark_;
 };
 

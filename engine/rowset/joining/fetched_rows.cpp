@@ -18,21 +18,27 @@ bool differInCaseOnly(const VARIANT& left, const VARIANT& right) {
 
 }  // namespace
 
-FetchedRows::FetchedRows(SessionLink session, std::unique_ptr<RowSource> source, const KeyColumns& columns,
+FetchedRows::FetchedRows(SessionLink session, RowSource& source, bool isOnlyWay, const KeyColumns& columns,
                          std::size_t memoryLimit)
-    : session_(std::move(session)), source_(std::move(source)), columns_(columns), memoryLimit_(memoryLimit) {}
+    : session_(std::move(session)),
+      source_(source),
+      isOnlyWay_(isOnlyWay),
+      columns_(columns),
+      memoryLimit_(memoryLimit) {}
 
 // ---- Fetching ----
 
 bool FetchedRows::fetchStep() {
+  const bool isStart = state_ == State::NotStarted;
   try {
-    if (state_ == State::NotStarted ? start() : fetchBlock()) return true;
+    if (isStart ? start() : fetchBlock()) return true;
     blocks_.reset();
     index_->build();
     state_ = State::Complete;
   } catch (...) {
-    logException(session_, u"A join can't fetch all rows of a table. It looks up their keys, which may take longer.");
     forget();
+    if (isStart && isOnlyWay_) throw;  // a procedure that failed doesn't run once more
+    logException(session_, u"A join can't fetch all rows of a table. It looks up their keys, which may take longer.");
     state_ = State::Failed;
   }
   return false;
@@ -44,8 +50,8 @@ bool FetchedRows::start() {
   index_.emplace(memoryLimit_ / 4);
   letterCases_.resize(columns_.ofKey().size());
   similarRow_.resize(columns_.ofRow().size());
-  source_->restrictTo({.hasParent = true});
-  return blocks_.emplace(*source_, columns_.ofRow()).start();
+  source_.restrictTo({.hasParent = true});
+  return blocks_.emplace(source_, columns_.ofRow()).start();
 }
 
 bool FetchedRows::fetchBlock() {
@@ -61,8 +67,9 @@ void FetchedRows::forget() {
   index_.reset();
   rows_.reset();
   blocks_.reset();
+  if (isOnlyWay_) return;
   try {
-    source_->close();
+    source_.close();
   } catch (...) {
     // Nobody waits for its rows any more.
   }

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <memory>
 #include <optional>
 #include <vector>
 
@@ -19,7 +18,8 @@ class FetchedRows {
  public:
   using Places = KeyIndex::Places;
 
-  FetchedRows(SessionLink session, std::unique_ptr<RowSource> source, const KeyColumns& columns,
+  // Where nothing else leads to the rows, the source stays open, and the failure of its query is thrown.
+  FetchedRows(SessionLink session, RowSource& source, bool isOnlyWay, const KeyColumns& columns,
               std::size_t memoryLimit);
 
   bool isComplete() const { return state_ == State::Complete; }
@@ -58,7 +58,8 @@ class FetchedRows {
   std::optional<bool> hasKey(StoredRows::Place row, const WantedKey& key, LetterCase** decidingCase = nullptr);
 
   const SessionLink session_;
-  const std::unique_ptr<RowSource> source_;
+  RowSource& source_;
+  const bool isOnlyWay_;
   const KeyColumns& columns_;
   const std::size_t memoryLimit_;
   State state_ = State::NotStarted;

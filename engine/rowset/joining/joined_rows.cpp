@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/getters.h"
+#include "rowset/joining/row_blocks.h"
 #include "rowset/surface/cqe_client_binding_info.h"
 #include "rowset/surface/cqe_rowset_column.h"
 #include "rowset/surface/cqe_rowset_columns.h"
@@ -113,7 +114,7 @@ Landing JoinedRows::move(RowMove move) {
   }
   isOnRow_ = move == RowMove::First ? moveToFirst(*root_) : moveToNext(*root_, true);
   while (isOnRow_ && !std::ranges::all_of(requiredRowsets_, &CQERowset::hasRow)) isOnRow_ = moveToNext(*root_, true);
-  isPending_ = !isOnRow_ && move == RowMove::First && state() == QERowsetOpening;
+  isPending_ = !isOnRow_ && move == RowMove::First && rowsets_[0]->isPending();
   if (isPending_) return Landing::Pending;
   if (isOnRow_) return Landing::Row;
   for (const auto& rowset : rowsets_) rowset->forgetRows();  // at the end, so that they take no room and lock nothing
@@ -123,8 +124,11 @@ Landing JoinedRows::move(RowMove move) {
 bool JoinedRows::moveToFirst(Node& node) {
   // What has opened meanwhile isn't opened again.
   if (!std::exchange(isPending_, false) && !node.rowset->isFresh()) ThrowIfFailed(node.rowset->Invalidate());
-  if (!node.rowset->advance(QEMoveFirst)) return false;  // no row at all, or none for this row of its parent
-  return moveChildren(node, &JoinedRows::findChildRows) || moveToNext(node, false);
+  if (node.rowset->advance(QEMoveFirst))
+    return moveChildren(node, &JoinedRows::findChildRows) || moveToNext(node, false);
+  // Only the root's rows may come later.
+  if (node.rowset->isPending() && &node != root_.get()) throw QEException(E_FAIL, rowsAreLate);
+  return false;  // no row at all, or none for this row of its parent
 }
 
 bool JoinedRows::moveToNext(Node& node, bool childrenFirst) {

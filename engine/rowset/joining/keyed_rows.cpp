@@ -8,8 +8,9 @@ namespace tv {
 KeyedRows::KeyedRows(SessionLink session, std::unique_ptr<RowSource> source, std::unique_ptr<RowSource> allRows,
                      KeyedRowsLimits limits)
     : source_(std::move(source)),
+      allRows_(std::move(allRows)),
       pace_(limits.patience),
-      fetched_(session, std::move(allRows), columns_, limits.bytes),
+      fetched_(session, allRows_ ? *allRows_ : *source_, !allRows_, columns_, limits.bytes),
       lookUps_(session, *source_, columns_, fetched_, pace_, limits.bytes) {}
 
 void KeyedRows::close() {
@@ -68,6 +69,7 @@ RowsByKey KeyedRows::findWanted() {
       foundIn_ = &fetched_.rows();
       return RowsByKey::Similar;
     }
+    if (columns_.ofKey().empty()) return RowsByKey::Unknown;  // no key to ask for
     using enum KeyLookUps::Outcome;
     const auto outcome = lookUps_.lookUp(wanted_, next_);
     if (outcome == Failed || (outcome == NeedsAllRows && fetched_.hasFailed())) return RowsByKey::Unknown;

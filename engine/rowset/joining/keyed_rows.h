@@ -19,12 +19,12 @@ struct KeyedRowsLimits {
 // for the keys of many rows at once (KeyLookUps), and fetching all rows, little by little (FetchedRows). JoinPace
 // shares the time between the two. Either way, two keys are equal only when the source says so.
 //
-// This is for sources that give the same rows whenever they are asked, in rowsets that hosts don't reach: it goes
-// forward only, and doesn't tell of an opening for each look-up.
+// This is for rowsets that hosts don't reach: it goes forward only, and doesn't tell of an opening for each look-up.
 class KeyedRows final : public RowSource {
  public:
   // Both sources have the same rows: the first is asked for keys, while the second may be in the midst of all rows.
-  KeyedRows(SessionLink session, std::unique_ptr<RowSource> source, std::unique_ptr<RowSource> allRows,
+  // A procedure or a command, which tests no keys, is the only source, and runs once.
+  KeyedRows(SessionLink session, std::unique_ptr<RowSource> source, std::unique_ptr<RowSource> allRows = nullptr,
             KeyedRowsLimits limits = {});
 
   void listen(RowSourceListener& listener) override { source_->listen(listener); }
@@ -48,13 +48,16 @@ class KeyedRows final : public RowSource {
   const Variant* keptValue(std::size_t column) override;
   std::size_t readAhead(std::span<const std::size_t> columns, std::size_t maximum,
                         std::vector<Variant>& values) override;
-  ComPtr<IQEParameterValues> parameterOutputValues() override { return source_->parameterOutputValues(); }
+  // Tables have none, and their first source may never have opened.
+  ComPtr<IQEParameterValues> parameterOutputValues() override {
+    return allRows_ ? nullptr : source_->parameterOutputValues();
+  }
 
  private:
   RowsByKey findWanted();
   bool fetchOn();
 
-  const std::unique_ptr<RowSource> source_;
+  const std::unique_ptr<RowSource> source_, allRows_;
   KeyColumns columns_;
   JoinPace pace_;
   FetchedRows fetched_;

@@ -13,6 +13,7 @@
 #include "core/value_types.h"
 #include "core/variants.h"
 #include "driverkit/values.h"
+#include "driverkit/variant_dates.h"
 #include "rowset/joining/text_hashes.h"
 
 namespace tv {
@@ -95,8 +96,10 @@ std::optional<Hashes> hashesOf(const VARIANT& value, QEValueTypeEnum type, bool 
     if ((value.vt == VT_BOOL) != (type == QEBooleanValue) || (value.vt == VT_DATE && isNumber(type)))
       return std::nullopt;
     constexpr double millisecondsOfDay = 86'400'000;
-    const double number =
-        value.vt == VT_BOOL ? value.boolVal != VARIANT_FALSE : std::round(value.date * millisecondsOfDay);
+    // The engine itself compares times by the second, whatever their day is.
+    const double number = value.vt == VT_BOOL   ? value.boolVal != VARIANT_FALSE
+                          : type == QETimeValue ? VariantDateToDbDate(value.date, 0).time
+                                                : std::round(value.date * millisecondsOfDay);
     return Hashes{value.vt == VT_BOOL ? value.boolVal != VARIANT_FALSE : std::bit_cast<std::uint64_t>(value.date + 0.0),
                   std::bit_cast<std::uint64_t>(number + 0.0)};
   }
@@ -123,8 +126,7 @@ std::optional<Hashes> hashesOf(const VARIANT& value, QEValueTypeEnum type, bool 
 }  // namespace
 
 bool RowKey::supports(QEValueTypeEnum type) {
-  return isText(type) || type == QEBooleanValue || isNumber(type) || type == QEDateValue || type == QETimeValue ||
-         type == QEDatetimeValue;
+  return isText(type) || type == QEBooleanValue || isNumber(type) || isDateOrTime(type);
 }
 
 RowKey RowKey::of(std::span<const RowKey> parts) {

@@ -68,7 +68,7 @@ Landing ArrangedRows::move(RowMove move) {
   if (isFirst || !sorter_) {
     const bool isThere = isFirst && std::exchange(isPending_, false) && state() == QERowsetOpen;
     const bool isOnRow = isThere ? rowset_->isOnRow() : rowset_->advance(isFirst ? QEMoveFirst : QEMoveNext);
-    isPending_ = isFirst && !isOnRow && state() == QERowsetOpening;
+    isPending_ = isFirst && !isOnRow && rowset_->isPending();
     if (isPending_) return Landing::Pending;
     if (!isOnRow) return Landing::NoRow;
     findColumns();

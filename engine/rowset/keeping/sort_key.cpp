@@ -22,7 +22,8 @@ enum Kind : char16_t {
   PositiveNumber,
   PositiveInfinity,
   NotANumber,
-  Text
+  Text,
+  Bytes
 };
 
 void appendUnits(std::uint64_t number, std::u16string& key) {
@@ -119,20 +120,15 @@ void appendSortKey(const VARIANT& value, bool isAscending, bool isCaseSensitive,
 void appendIdentity(const VARIANT& value, std::u16string& key) {
   if (VariantIsNull(value)) {
     key += Nothing;
-    return;
-  }
-  key += static_cast<char16_t>(value.vt);
-  if (value.vt == VT_BSTR || VariantIsArray(value)) {
-    const std::u16string bytes = value.vt == VT_BSTR ? std::u16string() : ByteArrayToHexString(value);
-    const std::u16string_view text = value.vt == VT_BSTR ? view(value.bstrVal) : bytes;
+  } else if (value.vt == VT_BSTR || VariantIsArray(value)) {
+    const bool isText = value.vt == VT_BSTR;
+    const std::u16string bytes = isText ? std::u16string() : ByteArrayToHexString(value);
+    const std::u16string_view text = isText ? view(value.bstrVal) : bytes;
+    key += isText ? Text : Bytes;
     appendUnits(text.size(), key);
     key += text;
-  } else if (value.vt == VT_DECIMAL) {
-    const DECIMAL decimal = getDecimal(value);
-    appendUnits(decimal.Lo64, key);
-    appendUnits(std::uint64_t{decimal.Hi32} << 32 | decimal.scale << 8 | decimal.sign, key);
   } else {
-    appendUnits(value.ullVal, key);
+    appendNumber(value, key);
   }
 }
 

@@ -11,7 +11,7 @@ namespace tv {
 // Puts values in the order in which CompareVariants has them, the empty one first. Numbers count to their last
 // digit, and NaN comes behind them all.
 void appendSortKey(const VARIANT& value, bool isAscending, bool isCaseSensitive, std::u16string& key);
-// Appends a key that is equal for identical values only, to find doubles by.
+// Appends a key to find doubles by: the same for equal numbers, and for identical texts only.
 void appendIdentity(const VARIANT& value, std::u16string& key);
 
 }  // namespace tv

@@ -106,6 +106,13 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   bool isPending() const { return isPending_; }
   bool isOnLastRow() const { return hasRow() && source_->isOnLastRow(); }
 
+  // Puts another source in the place of the rowset's own one, which `wrap` gets.
+  template <class Wrap>
+  void wrapSource(Wrap&& wrap) {
+    source_ = wrap(std::move(source_));
+    source_->listen(*this);
+  }
+
   ComPtr<CQERowsetColumns> columns();
   void useClientBuffers(std::vector<ComPtr<CQEClientBindingInfo>> buffers);
   void forgetRows() {
@@ -242,7 +249,7 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   void makeTable(const std::vector<FieldDescription>& fields);
 
   RowsetDescription description_;
-  const std::unique_ptr<RowSource> source_;
+  std::unique_ptr<RowSource> source_;
   CQETable* table_ = nullptr;  // these two are made when first asked for, as children in the object tree
   CQERowsetColumns* columns_ = nullptr;
   bool hasOwnFields_ = false;  // the columns' fields belong to table_

@@ -7,6 +7,7 @@
 
 #include "core/getters.h"
 #include "core/numbers.h"
+#include "driverkit/values.h"
 
 namespace tv {
 
@@ -36,7 +37,7 @@ QEValueTypeEnum typeOfValues(IQEField& field) {
   const QEValueTypeEnum type = ask(&field, &IQEField::get_DataType, QEUnknownValue);
   const auto summary = query<IQESummaryField>(&field);
   const bool isAverage = ask(summary.get(), &IQESummaryField::get_SummaryOperation) == QESummaryOp_Average;
-  return isAverage && (type <= QEInt32uValue || type == QEInt64sValue || type == QEInt64uValue) ? QENumberValue : type;
+  return isAverage && isWholeNumber(type) ? QENumberValue : type;
 }
 
 void ConvertToFieldType(Variant& value, VARTYPE type) {

@@ -40,7 +40,11 @@ HRESULT CQEParameterValues::GetNthParameter(std::int32_t index, IQEParameter** p
 HRESULT CQEParameterValues::Add(IQEParameter* parameter, VARIANT value) {
   if (!parameter) return report(E_POINTER);
   if (IQEParameterValue* const present = valueFor(parameter)) return present->put_Value(value);
-  return method([&] { addObject(make<CQEParameterValue>(sessionLink(), parameter, value).get()); });
+  return method([&] {
+    const auto added = make<CQEParameterValue>(sessionLink(), parameter);
+    addObject(added.get());
+    return added->put_Value(value);
+  });
 }
 
 HRESULT CQEParameterValues::Remove(VARIANT index) {

@@ -20,7 +20,7 @@ class CQEParameterValues final
       : QEObjectCollectionWithNameLookup(std::move(session), {.allowDuplicateNames = true, .keepsNamesakes = true}) {}
 
   HRESULT GetNthParameter(std::int32_t index, IQEParameter** parameter) override;
-  HRESULT Add(IQEParameter* parameter, VARIANT value) override;
+  HRESULT Add(IQEParameter* parameter, VARIANT value) override;  // of another type it fails, and leaves none
   HRESULT Remove(VARIANT index) override;
   HRESULT get_Value(VARIANT index, VARIANT* value) override;
 

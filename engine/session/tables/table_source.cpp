@@ -12,7 +12,8 @@ std::optional<Owned<DbTableInfo>> TableSource::findTable(const std::u16string& n
   try {
     return id.empty() ? fetchTableInfo(name, options) : fetchTableInfoById(id);
   } catch (const QEException& exception) {
-    if (exception.result() == DISP_E_BADINDEX) return std::nullopt;
+    const bool knowsNoIds = !id.empty() && exception.result() == E_NOTIMPL;
+    if (exception.result() == DISP_E_BADINDEX || knowsNoIds) return std::nullopt;
     // Many drivers fail alike for an unknown table and a lost server. It is unknown when the source still answers, and
     // doesn't list it.
     const auto known = fetchTableList();

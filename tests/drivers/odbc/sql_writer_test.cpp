@@ -377,6 +377,8 @@ TEST(SqlWriter, ProceduresAreCalled) {
   query.addParameter(u"year", 1, number(2026));
   query.addParameter(u"region", 1, text(u"north"));
   EXPECT_EQ(sqlOf(standard(), query), "{? = call \"sales\"(?, ?)} | NULL | 2026 | 'north'");
+  EXPECT_EQ(toUtf8(writeCall(standard(), *query, {u"", u"integer", u""}).text),
+            "{? = call \"sales\"(CAST(? AS integer), ?)}");
 }
 
 TEST(SqlWriter, RefusesWhatTheSourceCannotDo) {

@@ -22,6 +22,8 @@ Variant noText() {
   return value;
 }
 
+Variant bytes(std::initializer_list<std::uint8_t> values) { return BytesToVariant({values.begin(), values.size()}); }
+
 struct CompiledCriteriaTest : CriteriaTest {
   // Columns: the number, the text, another number. Anything else is a parameter of the value 5.
   CompiledCriteria compile(const ComPtr<IQERangeInfoNode>& criteria, bool isCaseSensitive = false) {
@@ -97,7 +99,11 @@ TEST_F(CompiledCriteriaTest, OperatorsGiveTheirAnswers) {
       {Variant(0.31), QESelectIfEqual, list({Variant(0.5), Variant(0.2), Variant(0.3)}), 0, 1},
       {Variant(5), QESelectIfEqual, list({}), 0, 1},
       {Variant(5), QESelectIfGreaterThan, numbers, invalid, invalid},
-      {Variant(5), QESelectIfEqual, BytesToVariant(std::vector<std::uint8_t>{4, 5}), 1, 0},
+      {Variant(5), QESelectIfEqual, bytes({4, 5}), 1, 0},
+      {bytes({4, 5}), QESelectIfEqual, bytes({4, 5}), 1, 0},
+      {bytes({4, 5}), QESelectIfEqual, bytes({5, 4}), 0, 1},
+      {bytes({4, 5}), QESelectIfLessThan, bytes({4, 5, 0}), 1, 0},
+      {bytes({4, 5}), QESelectIfEqual, list({bytes({1}), bytes({4, 5})}), 1, 0},
 
       {Variant(5), QESelectIfEqual, fiveToTen, 1, 0},
       {Variant(10), QESelectIfEqual, fiveToTen, 1, 0},
@@ -151,6 +157,34 @@ TEST_F(CompiledCriteriaTest, NothingIsSaidOfNullFields) {
     const auto comparison = condition(id, static_cast<QERangeOperatorEnum>(rangeOperator), Variant(other.get()));
     EXPECT_EQ(test(comparison, {Variant(3), Variant(), null()}), 0) << rangeOperator;
   }
+  // Within a list and at the end of a range, too, unless the rest decides.
+  struct Case {
+    Variant criterion;
+    HRESULT expected;
+    HRESULT expectedOfNegation;
+  };
+  const Variant column(other.get());
+  const Case cases[] = {
+      {list({Variant(1), column}), 0, 0},
+      {list({Variant(3), column}), 1, 0},
+      {list({column, Variant(3)}), 1, 0},
+      {list({Variant(1), range(column, Variant(5))}), 0, 0},
+      {list({Variant(1), range(column, Variant(2))}), 0, 1},
+      {list({Variant(1), list({column})}), 0, 0},
+      {range(Variant(1), column), 0, 0},
+      {range(Variant(4), column), 0, 1},
+      {range(column, Variant(2)), 0, 1},
+      {range(column, Variant()), 0, 0},
+      {range(column, column), 0, 0},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(testing::Message() << "case " << &c - cases);
+    const std::vector<Variant> row{Variant(3), Variant(), null()};
+    EXPECT_EQ(test(condition(id, QESelectIfEqual, c.criterion), row), c.expected);
+    EXPECT_EQ(test(condition(id, QESelectIfNotEqual, c.criterion), row), c.expectedOfNegation);
+  }
+  EXPECT_EQ(test(condition(name, QESelectIfLike, list({Variant(u"b*"), column})), {Variant(), Variant(u"a"), null()}),
+            0);
 }
 
 TEST_F(CompiledCriteriaTest, TimesAreComparedWithoutTheirDays) {

@@ -141,6 +141,28 @@ TEST_F(OpenRowset, RefusesPlainValuesThatWouldReachNoDriver) {
   }
 }
 
+TEST_F(OpenRowset, RunsAProcedureWithoutTheParameterThatItHasLost) {
+  Script::Table& procedure = driver->tables[0];
+  procedure.type = QETableType_StoredProc;
+  procedure.columns.clear();
+  for (const char16_t* name : {u"a", u"b"}) setText(procedure.parameters.emplace_back()->name, name);
+  std::vector<std::u16string> given;
+  driver->onQuery = [&](const DriverQuery& query) {
+    given.clear();
+    for (std::uint32_t i = 0; query.definition && i < query.definition->parameterCount; ++i)
+      given.emplace_back(textOf(query.definition->parameters[i]->name));
+  };
+  const auto listed = table(u"Orders");
+  const Variant values = MakeParameterValues(listed.get(), SessionLink::counted(session.get()));
+  openRowset(Variant(listed.get()), values);
+  EXPECT_EQ(given, (Names{u"a", u"b"}));
+  procedure.parameters.pop_back();
+  QEChangeTypeEnum changes[4];
+  ASSERT_EQ(listed->Resync(nullptr, &changes[0], &changes[1], &changes[2], &changes[3]), S_OK);
+  openRowset(Variant(listed.get()), values);
+  EXPECT_EQ(given, Names{u"a"});
+}
+
 TEST_F(OpenRowset, LeavesParametersToADriverThatHandlesThem) {
   driver->info[DbInfo_CanHandleParameterizedCommand] = 1;
   reopen();

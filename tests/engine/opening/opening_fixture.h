@@ -24,12 +24,6 @@ struct OpeningTest : QueryTest {
     rowset.reset();
     return connection->OpenRowset(source, options, values, rowset.put());
   }
-  // What the driver is asked to run; for a refused command the reason.
-  std::u16string commandFor(const char16_t* text, const Variant& values) {
-    command.clear();
-    const HRESULT result = openRowset(Variant(text), values);
-    return command.empty() ? (result == E_INVALIDARG ? u"refused: " : u"failed: ") + errorText() : command;
-  }
 
   static ParameterDescription parameterOf(std::u16string name, QEValueTypeEnum type,
                                           bool allowsMultipleValues = false) {

@@ -71,6 +71,52 @@ TEST_F(QueryRowsets, ComeAsATreeOrFlat) {
   EXPECT_EQ(rows, (Rows{{u"10", u"100"}, {u"10", u"101"}, {u"20", u"102"}}));
 }
 
+TEST_F(QueryRowsets, ComeWholeHoweverLateTheFirstTableOpens) {
+  require({field(u"Root", u"a"), field(u"Child", u"c")});
+  link(field(u"Root", u"r"), field(u"Child", u"r"));
+  int pending = 0;
+  driver->onQuery = [&](const DriverQuery& query) {
+    driver->pendingExecutions = query.options->asynchronous ? pending : 0;
+  };
+  constexpr auto options =
+      static_cast<QEOpenRowsetOptionEnum>(QEOpenRowset_CreateComposite | QEOpenRowset_Asynchronous);
+  for (const bool isSorted : {false, true}) {
+    if (isSorted) info->parts().sortFields->Add(field(u"Child", u"c").get(), VARIANT_FALSE);
+    for (pending = 0; pending < 6; ++pending) {
+      ASSERT_EQ(open(options), S_OK);
+      int states = 0;
+      while (ask(rowset.get(), &IQERowset::get_State) == QERowsetOpening) ++states;
+      EXPECT_LE(states, pending);
+      EXPECT_EQ(remainingRows(rowset.get()).size(), 3u) << pending << (isSorted ? " times, sorted" : " times");
+    }
+  }
+}
+
+// Its rows would be missing.
+TEST_F(QueryRowsets, FailWhenAnotherTableOpensLate) {
+  const auto itsConnection = secondConnection();
+  ASSERT_EQ(itsConnection->Open(QEOpenConnection_Default), S_OK);
+  for (const auto& [type, isLinkable] : {std::pair(QETableType_BaseTable, VARIANT_FALSE),
+                                         {QETableType_BaseTable, VARIANT_TRUE},
+                                         {QETableType_StoredProc, VARIANT_FALSE}}) {
+    ComPtr<IQETable> table;
+    const Bstr name(u"Child");
+    itsConnection->MakeTable(name.get(), nullptr, name.get(), nullptr, type, isLinkable, table.put());
+    info = make<CQEQueryInfo>(session->sessionLink());
+    require({field(u"Root", u"a"), makeField(table, u"c")});
+    link(field(u"Root", u"r"), makeField(table, u"r"));
+    driver->onQuery = nullptr;
+    driver->pendingExecutions = 0;
+    ASSERT_EQ(open(QEOpenRowset_CreateComposite), S_OK);
+    EXPECT_EQ(remainingRows(rowset.get()).size(), 3u);
+    driver->onQuery = [&](const DriverQuery& query) {
+      driver->pendingExecutions = textOf(query.definition->tables[0]->name) == u"Child";
+    };
+    EXPECT_EQ(open(QEOpenRowset_CreateComposite), E_FAIL);
+    EXPECT_EQ(errorText(), u"Rows can't be joined while their source is still executing the query. Try again later.");
+  }
+}
+
 TEST_F(QueryRowsets, MayBeEmpty) {
   require({field(u"None", u"n")});
   for (const QEOpenRowsetOptionEnum options : {QEOpenRowset_Default, QEOpenRowset_CreateComposite}) {

@@ -255,22 +255,24 @@ TEST_F(QueryPlans, OrderAndDetailsFollowTheirFields) {
 }
 
 TEST_F(QueryPlans, ParametersHaveTheirDefaultsOrGivenValues) {
-  const auto parameter = [&](const char16_t* name) {
+  const auto parameter = [&](const char16_t* name, const Variant& defaultValue) {
     ComPtr<IQEParameter> made;
     tableOf(u'N')->MakeParameter(Bstr(name).get(), nullptr, QEInputParameter, QEInt32sValue, 4, 0, VARIANT_TRUE,
-                                 VARIANT_FALSE, VARIANT_FALSE, Variant(7), made.put());
+                                 VARIANT_FALSE, VARIANT_FALSE, defaultValue, made.put());
     return made;
   };
-  const auto given = parameter(u"given");
-  parameter(u"other");
+  const auto given = parameter(u"given", Variant(7));
+  parameter(u"other", Variant(7));
+  parameter(u"with a default of another type", Variant(u"seven"));
   require({u"Ay", u"Ny"});
   link(u"Ax", u"Nx");
   ASSERT_EQ(parts.parameterInputValues->Add(given.get(), Variant(8)), S_OK);
   plan();
   const auto& values = latest.root->children.front()->query->parts().parameterInputValues;
-  ASSERT_EQ(values->size(), 2u);
+  ASSERT_EQ(values->size(), 3u);
   EXPECT_EQ(ask(values->item(0), &IQEParameterValue::get_Value).lVal, 8);
   EXPECT_EQ(ask(values->item(1), &IQEParameterValue::get_Value).lVal, 7);
+  EXPECT_EQ(ask(values->item(2), &IQEParameterValue::get_Value).vt, VT_EMPTY);
   EXPECT_EQ(latest.root->query->parts().parameterInputValues->size(), 0u);
 }
 

@@ -388,6 +388,21 @@ TEST_F(DriverRowsTest, GoesToBookmarksFromEverywhere) {
   driver->forgetCalls();
 }
 
+TEST_F(DriverRowsTest, ForgetsItsBookmarksWhenTheQueryRunsAgain) {
+  const auto rowset = query();
+  EXPECT_EQ(rowset->MoveFirst(), S_OK);
+  EXPECT_EQ(rowset->MoveNext(), S_OK);
+  const Variant former = ask(rowset.get(), &IQERowset::get_Bookmark);
+  EXPECT_EQ(rowset->MoveFirst(), S_OK);
+  EXPECT_EQ(executions(), 2);
+  const Variant first = ask(rowset.get(), &IQERowset::get_Bookmark);
+  EXPECT_EQ(rowset->MoveNext(), S_OK);
+  EXPECT_EQ(rowset->put_Bookmark(former), E_INVALIDARG);
+  EXPECT_EQ(number(rowset.get()), 2);
+  EXPECT_EQ(rowset->put_Bookmark(first), S_OK);
+  EXPECT_EQ(number(rowset.get()), 1);
+}
+
 // ---- Rows that the driver should have left out ----
 
 TEST_F(DriverRowsTest, ShowsOnlyRowsThatMeetTheCriteria) {
@@ -724,10 +739,11 @@ TEST_F(DriverRowsTest, GivesTheParametersThatTheDriverSet) {
   add(u"in", QEInputParameter);
   add(u"out", QEOutputParameter);
   add(u"unset", QEReturnValueParameter);
+  add(u"of another type", QEOutputParameter);
   driver->onQuery = [](const DriverQuery& query) {
-    Owned<DbValue> value;
-    VariantToDbValue(Variant(42), value);
-    query.parameterOutput[1] = value.release();
+    const std::int32_t number = 42;
+    query.parameterOutput[1] = makeValue(QEInt32sValue, &number).release();
+    query.parameterOutput[3] = makeTextValue(u"many").release();
   };
   parts.type = QueryType_CommandText;
   parts.commandText = u"Orders";
@@ -737,10 +753,12 @@ TEST_F(DriverRowsTest, GivesTheParametersThatTheDriverSet) {
   for (int i = 0; i < 2; ++i) {
     rowset->MoveFirst();
     ASSERT_EQ(rowset->get_ParameterOutputValues(values.put()), S_OK);
-    EXPECT_EQ(ask(values.get(), &IQEParameterValues::get_Count), 2);
+    EXPECT_EQ(ask(values.get(), &IQEParameterValues::get_Count), 3);
     Variant value;
     EXPECT_EQ(values->get_Value(Variant(u"out"), &value), S_OK);
     EXPECT_EQ(VariantGetInt32(value), 42);
+    EXPECT_EQ(values->get_Value(Variant(u"of another type"), &value), S_OK);
+    EXPECT_EQ(value.vt, VT_EMPTY);
     rowset->Close();
   }
 }

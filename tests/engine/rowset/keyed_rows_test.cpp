@@ -71,6 +71,11 @@ struct KeyedRowsTest : RowsetTest {
     attach(std::make_unique<KeyedRows>(session->sessionLink(), std::make_unique<MemoryRows>(childData),
                                        std::make_unique<MemoryRows>(childData), limits));
   }
+  // As the rows of a procedure or a command, whose keys the rowset tests.
+  void attachOnlySource(KeyedRowsLimits limits = {}) {
+    attach(
+        std::make_unique<KeyedRows>(session->sessionLink(), std::make_unique<MemoryRows>(childData), nullptr, limits));
+  }
 
   // The numbers of the child's rows for each of the parent's.
   std::vector<Values> found() {
@@ -111,6 +116,7 @@ TEST_F(KeyedRowsTest, FindsWhatItsSourceTakesForEqual) {
        {decimal(std::uint64_t{1} << 60), decimal((std::uint64_t{1} << 60) + 2)}},
       {QEDateValue, {day, noon, null}, {day, day, null}},
       {QEDatetimeValue, {day, noon, null}, {noon, day, noon}},
+      {QETimeValue, {Variant::fromDate(0.5), noon, day}, {noon, Variant::fromDate(0.5), Variant::fromDate(0.25)}},
       {QEBooleanValue, {Variant(true), Variant(false)}, {Variant(true), Variant(false), Variant(true)}},
   };
   for (const auto& test : cases) {
@@ -133,6 +139,10 @@ TEST_F(KeyedRowsTest, FindsWhatItsSourceTakesForEqual) {
                                      << limits.patience;
         EXPECT_EQ(found(), expected) << "again";
       }
+      if (isCaseSensitive) continue;
+      open(test.type, test.wanted, test.rows);
+      attachOnlySource({.bytes = 1});
+      EXPECT_EQ(found(), expected) << "type " << test.type << " of the only source";
     }
   }
 }
@@ -232,6 +242,30 @@ TEST_F(ManyKeys, AreFoundAmongAllRowsWithoutTheSource) {
     attachKeyedRows({.bytes = 1'000, .patience = onlyFetching});  // most rows lie in a file
     EXPECT_EQ(found(), expected);
     EXPECT_EQ(childData.walks, 1);
+  }
+}
+
+TEST_F(ManyKeys, AreFoundInRowsThatCameOnce) {
+  open(u"Key ", u"key ");
+  childData.isCaseSensitive.reset();
+  attachOnlySource();
+  EXPECT_EQ(found(), expected);
+  EXPECT_EQ(childData.walks, 1);
+}
+
+// A procedure that fails may have changed something.
+TEST_F(KeyedRowsTest, OnlySourceThatFailsIsNotAskedAgainForTheSameRow) {
+  for (const int failing : {1, 2}) {  // at its start, or between its rows
+    open(QEInt32sValue, {Variant(1), Variant(2)}, {Variant(2), Variant(1)});
+    childData.whileMoving = [&](RowSourceListener*) {
+      if (childData.moves == failing) throw QEException(E_FAIL);
+    };
+    attachOnlySource();
+    parent->MoveFirst();
+    EXPECT_EQ(child->MoveFirst(), failing == 1 ? E_FAIL : S_OK);
+    EXPECT_EQ(childData.walks, failing == 1 ? 0 : 2);
+    EXPECT_TRUE(childData.isOpen);
+    EXPECT_EQ(found(), (std::vector<Values>{{2}, {1}}));
   }
 }
 

@@ -81,6 +81,10 @@ TEST(SortKeys, AreTheSameForANumberInAnyForm) {
     appendSortKey(one, true, false, first);
     appendSortKey(other, true, false, second);
     EXPECT_EQ(first, second) << VariantGetDouble(one);
+    first.clear(), second.clear();
+    appendIdentity(one, first);
+    appendIdentity(other, second);
+    EXPECT_EQ(first, second) << VariantGetDouble(one);
   }
 }
 

@@ -137,11 +137,8 @@ struct QueryTrimmer : testing::Test {
     return "?";
   }
 
-  const RegisteredClass<ReportTableJoins> joinsClass{IReportTableJoins::classId};
-  const RegisteredClass<ReportTableJoin> joinClass{IReportTableJoin::classId};
-  const RegisteredClass<ReportFieldLinks> linksClass{IReportFieldLinks::classId};
-  std::unique_ptr<RegisteredClass<ReportFieldLink>> linkClass =
-      std::make_unique<RegisteredClass<ReportFieldLink>>(IReportFieldLink::classId);
+  std::unique_ptr<RegisteredClass<ReportTableJoins>> joinsClass =
+      std::make_unique<RegisteredClass<ReportTableJoins>>(IReportTableJoins::classId);
   ComPtr<IQTVQueryTrimmer> trimmer;
   ComPtr<ReportFields> required = make<ReportFields>();
   ComPtr<ReportTableJoins> joins = make<ReportTableJoins>();
@@ -155,7 +152,7 @@ TEST_F(QueryTrimmer, KeepsTheJoinsThatRequiredFieldsNeed) {
   require({u"Az", u"Bz"});
   EXPECT_EQ(trim(), "A2B Ax4Bx");
   require({u"Cz", u"Az"});
-  EXPECT_EQ(trim(), "B1C By4Cy, A2B Ax4Bx");
+  EXPECT_EQ(trim(), "A2B Ax4Bx, B1C By4Cy");
   require({u"Az"});
   EXPECT_EQ(trim(), "");
 }
@@ -163,7 +160,7 @@ TEST_F(QueryTrimmer, KeepsTheJoinsThatRequiredFieldsNeed) {
 TEST_F(QueryTrimmer, TrimsWhatItLeftOnceMore) {
   joinChain();
   require({u"Az", u"Cz"});
-  EXPECT_EQ(trim(), "B1C By4Cy, A2B Ax4Bx");
+  EXPECT_EQ(trim(), "A2B Ax4Bx, B1C By4Cy");
   require({u"Cz", u"Bz"});
   EXPECT_EQ(trimAgain(), "B1C By4Cy");
 }
@@ -173,9 +170,8 @@ TEST_F(QueryTrimmer, KeepsEveryLinkOfACircleAgainAndAgain) {
   join({{u"By", u"Cy"}});
   join({{u"Ax", u"Cy"}});
   require({u"Az", u"Bz", u"Cz"});
-  EXPECT_EQ(trim(), "B1C By4Cy Ax4Cy, A1B Ax4Bx");
-  EXPECT_EQ(trimAgain(), "A1C Ax4Cy Ax4Bx, B1C By4Cy");
-  EXPECT_EQ(trimAgain(), "A1B Ax4Bx Cy4By, A1C Ax4Cy");
+  EXPECT_EQ(trim(), "A1B Ax4Bx, B1C By4Cy, A1C Ax4Cy");
+  EXPECT_EQ(trimAgain(), "A1B Ax4Bx, B1C By4Cy, A1C Ax4Cy");
 }
 
 // Whichever links there are, in whichever order and direction.
@@ -226,18 +222,24 @@ TEST_F(QueryTrimmer, KeepsEnforcedJoins) {
   }
 }
 
-TEST_F(QueryTrimmer, WritesLinksFromTheSideOfTheJoin) {
+TEST_F(QueryTrimmer, KeepsALinkTheOtherWayRound) {
   join({{u"Ax", u"Bx"}, {u"Ay", u"By", QELessThanLink}});
   join({{u"By", u"Ay", QELessThanLink}});  // closes no circle: it is a further condition
   require({u"Az", u"Bz"});
-  EXPECT_EQ(trim(), "A1B Ax4Bx Ay16By Ay64By");
+  EXPECT_EQ(trim(), "A1B Ax4Bx Ay16By, B1A By16Ay");
 }
 
-TEST_F(QueryTrimmer, AnOuterJoinKeepsItsSidesWhenALinkNamesThemTheOtherWayRound) {
+// As in the host's query, a link goes from its own first field, whichever table the join names first.
+TEST_F(QueryTrimmer, DoesNotTurnLinksRound) {
   const auto outer = join({{u"Bx", u"Ax", QELessThanLink}}, QELeftOuterJoin);
   std::swap(outer->from, outer->to);
   require({u"Az", u"Bz"});
-  EXPECT_EQ(trim(), "A2B Ax64Bx");
+  EXPECT_EQ(trim(), "A2B Bx16Ax");
+  require({u"Az"});
+  for (const auto& [enforced, left] : {std::pair(QETableJoinEnforcedFrom, "A2B Bx16Ax"), {QETableJoinEnforcedTo, ""}}) {
+    outer->enforced = enforced;
+    EXPECT_EQ(trim(), left) << enforced;
+  }
 }
 
 TEST_F(QueryTrimmer, FormulasNeedAllTheirTables) {
@@ -260,7 +262,7 @@ TEST_F(QueryTrimmer, AFieldOfAnUnknownAliasKeepsAJoinOfItsTable) {
   join({{u"By", u"Cy"}});
   join({{u"Mx", u"Cy"}})->from = u"A";
   require({u"Az", u"Bz", u"Cz"});
-  EXPECT_EQ(trim(), "B1C By4Cy, A1C Mx4Cy, A1B Mx4Bx");
+  EXPECT_EQ(trim(), "A1B Mx4Bx, B1C By4Cy, A1C Mx4Cy");
   require({u"Az", u"Cz"});
   EXPECT_EQ(trimAgain(), "A1C Mx4Cy");
 }
@@ -279,15 +281,27 @@ TEST_F(QueryTrimmer, LeavesTheJoinsWhenALinkDoesNotTellItsFields) {
   }
 }
 
-// Hosts compare field objects.
-TEST_F(QueryTrimmer, GivesTheFirstObjectOfAField) {
+// The others alone would make the planner leave out a table, or begin with another one.
+TEST_F(QueryTrimmer, KeepsAllJoinsWhereTheOthersWouldGiveAnotherQuery) {
+  join({{u"Ax", u"Bx"}});
+  join({{u"Cy", u"By"}})->enforced = QETableJoinEnforcedFrom;
+  join({{u"Ax", u"Cx"}})->enforced = QETableJoinEnforcedFrom;
+  require({u"Az"});
+  EXPECT_EQ(trim(), "A1B Ax4Bx, C1B Cy4By, A1C Ax4Cx");
+
+  joins = make<ReportTableJoins>();
+  join({{u"Bx", u"Cx"}});
+  require({u"Az", u"Bz"});
+  EXPECT_EQ(trim(), "B1C Bx4Cx");
+}
+
+TEST_F(QueryTrimmer, GivesTheReportsOwnJoinsInANewCollection) {
   joinChain();
-  require({u"Az", u"Bx"});
-  const auto link = make<ReportFieldLink>();
-  static_cast<ReportFieldLinks&>(*static_cast<ReportTableJoin&>(*joins->items[0]).links).items[0] = link;
-  link->from = make<ReportDatabaseField>(u"A", u"z");
-  link->to = make<ReportDatabaseField>(u"B", u"X");  // another field where names have cases
-  EXPECT_EQ(trim(), "A2B Az4?");
+  require({u"Bz", u"Cz"});
+  trim();
+  const auto left = ask(trimmer.get(), &IQTVQueryTrimmer::get_TableJoins);
+  EXPECT_EQ(static_cast<ReportTableJoins&>(*left).items, std::vector{joins->items[1]});
+  EXPECT_EQ(joins->items.size(), 2u);
 }
 
 TEST_F(QueryTrimmer, LeavesTheJoinsWhenItCannotTrim) {
@@ -299,9 +313,9 @@ TEST_F(QueryTrimmer, LeavesTheJoinsWhenItCannotTrim) {
   EXPECT_EQ(trim(), "untouched");  // none that needs a table
 
   require({u"Az", u"Cz"});
-  linkClass.reset();
+  joinsClass.reset();
   EXPECT_EQ(trim(), "untouched");
-  linkClass = std::make_unique<RegisteredClass<ReportFieldLink>>(IReportFieldLink::classId);
+  joinsClass = std::make_unique<RegisteredClass<ReportTableJoins>>(IReportTableJoins::classId);
   EXPECT_NE(trim(), "untouched");
 
   join({{u"Cz", u"Ax"}}, QELeftOuterJoin);  // closes a circle

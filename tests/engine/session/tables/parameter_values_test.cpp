@@ -78,6 +78,17 @@ TEST_F(ParameterValues, FoundByParameterNameAndPlace) {
   EXPECT_EQ(found, second);
 }
 
+TEST_F(ParameterValues, OfAnotherTypeAreRefused) {
+  const auto order = parameter(u"Order", QEInt32sValue);
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(values->Add(order.get(), Variant(u"3O")), DISP_E_TYPEMISMATCH);
+    EXPECT_EQ(count(), 1);
+    EXPECT_EQ(valueOf(Variant(order.get())).vt, VT_EMPTY);
+  }
+  EXPECT_EQ(values->Add(order.get(), Variant(u"30")), S_OK);
+  EXPECT_EQ(valueOf(Variant(order.get())).lVal, 30);
+}
+
 TEST_F(ParameterValues, RemovedByAnyIndex) {
   const auto kept = parameter(u"kept");
   const auto removed = parameter(u"removed");

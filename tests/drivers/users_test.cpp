@@ -1,0 +1,220 @@
+// Whose rows a host reads: those of the user who was given last, whatever the properties are called that name him.
+
+#include <tvplatform/text.h>
+#include <tvqe/saving.h>
+
+#include "drivers/source_under_test.h"
+#include "engine/report_objects.h"
+#include "engine/rowset/rowset_reading.h"
+#include "session/connection_description.h"
+#include "session/cqe_connection.h"
+#include "session/cqe_session.h"
+
+namespace tv {
+namespace {
+
+class Users : public SourceUnderTest {
+ protected:
+  void SetUp() override {
+    if (isSqlite()) GTEST_SKIP() << "has no users";
+    makeTable(u"notes", u"owner VARCHAR(20), note VARCHAR(20)");
+    run(u"INSERT INTO notes VALUES ('ann', 'of ann'), ('ben', 'of ben')");
+    run(isPostgres()
+            ? u"CREATE VIEW own_notes AS SELECT note FROM notes WHERE owner = current_user"
+            : u"CREATE VIEW own_notes AS SELECT note FROM notes WHERE owner = SUBSTRING_INDEX(USER(), '@', 1)");
+    for (const std::u16string user : {u"ann", u"ben"}) {
+      run(isPostgres() ? u"CREATE ROLE " + user + u" LOGIN PASSWORD 'pass of " + user + u"'"
+                       : u"CREATE USER " + user + u" IDENTIFIED BY 'pass of " + user + u"'");
+      run(u"GRANT SELECT ON own_notes TO " + user);
+    }
+  }
+  void TearDown() override {
+    if (isSqlite()) return;
+    run(u"DROP VIEW own_notes");
+    for (const std::u16string user : {u"ann", u"ben"}) run((isPostgres() ? u"DROP ROLE " : u"DROP USER ") + user);
+  }
+
+  // The test's source, without its user.
+  std::u16string server() const {
+    std::u16string text;
+    const auto pairs = ParseConnectionString(connectionString());
+    for (const auto& [key, value] : *pairs)
+      if (key != u"UID" && key != u"PWD") text += key + u'=' + value + u';';
+    return text;
+  }
+  ComPtr<IQEConnection> connectionWith(const std::u16string& text) const {
+    ComPtr<IQEConnection> connection;
+    session_->CreateConnection(connection.put());
+    connection->put_DatabaseDLL(Bstr(u"odbc").get());
+    EXPECT_EQ(connection->put_ConnectionString(Bstr(text).get()), S_OK);
+    return connection;
+  }
+
+  static ComPtr<IQEProperties> logonOf(const ComPtr<IQEConnection>& connection) {
+    return ask(connection.get(), &IQEConnection::get_LogonProperties);
+  }
+  // As hosts do it: a property that is there gets another value.
+  void give(const ComPtr<IQEConnection>& connection, std::u16string_view name, std::u16string_view value) const {
+    const auto properties = logonOf(connection);
+    auto property = findItem<IQEProperty>(properties.get(), Variant(name));
+    if (property) {
+      EXPECT_EQ(property->put_Value(Variant(value)), S_OK);
+      return;
+    }
+    session_->CreateProperty(property.put());
+    property->put_Name(Bstr(name).get());
+    property->put_Value(Variant(value));
+    EXPECT_EQ(properties->Add(property.get()), S_OK);
+  }
+
+  ComPtr<IQEConnection> savedAndLoaded(const ComPtr<IQEConnection>& connection) const {
+    const Bstr file((directory_.path() / "saved").u16string());
+    ComPtr<IQESessionSaver> saver;
+    ComPtr<IQESessionLoader> loader;
+    session_->CreateSessionSaver(saver.put());
+    session_->CreateSessionLoader(loader.put());
+    saver->put_FileName(file.get());
+    loader->put_FileName(file.get());
+    EXPECT_EQ(saver->Save(Variant(connection.get()), QESaveFormat_Default, QESave_Default), S_OK);
+    EXPECT_EQ(loader->Load(QESaveFormat_Default), S_OK);
+    std::int32_t id = 0;
+    ComPtr<IUnknown> loaded;
+    saver->GetSaveIDForObject(connection.get(), &id);
+    loader->GetObjectForSaveID(id, loaded.put());
+    return query<IQEConnection>(loaded);
+  }
+
+  // What the connection's user sees.
+  static std::string notesOf(const ComPtr<IQEConnection>& connection) {
+    if (connection->Open(QEOpenConnection_Default) != S_OK) return "no logon";
+    ComPtr<IQERowset> rowset;
+    if (FAILED(connection->OpenRowset(Variant(u"SELECT note FROM own_notes"), QEOpenRowset_Default, Variant(),
+                                      rowset.put())))
+      return "no rows";
+    std::string notes;
+    for (const std::u16string& note : currentRow(rowset.get())) notes += toUtf8(note);
+    rowset->Close();
+    connection->Close();
+    return notes;
+  }
+
+  const ComPtr<CQESession> session_ = make<CQESession>();
+};
+
+TEST_F(Users, TheLastOneLogsOn) {
+  const std::u16string ann = u"UID=ann;PWD=pass of ann;";
+  const std::u16string ben = u"UserID=ben;Password=pass of ben;";
+  using Connection = ComPtr<IQEConnection>;
+  const auto giveBen = [&](const Connection& connection) {
+    give(connection, u"UserID", u"ben");
+    give(connection, u"Password", u"pass of ben");
+  };
+  const auto text = [&](const std::u16string& user) { return u"Connection String=\"" + server() + user + u"\";"; };
+
+  // Each takes a connection of ann's, and gives it or another one to ben.
+  const std::pair<const char*, std::function<Connection(const Connection&)>> roads[] = {
+      {"connection string",
+       [&](const Connection& connection) {
+         connection->put_ConnectionString(Bstr(server() + ann + ben).get());
+         return connection;
+       }},
+      {"a name that comes again in it",
+       [&](const Connection& connection) {
+         connection->put_ConnectionString(Bstr(u"UserID=x;Password=x;" + server() + ann + ben).get());
+         return connection;
+       }},
+      {"another spelling", [&](const Connection& connection) { return giveBen(connection), connection; }},
+      {"the first spelling anew",
+       [&](const Connection& connection) {
+         give(connection, u"User", u"x");
+         give(connection, u"Password", u"x");
+         give(connection, u"UID", u"ben");
+         give(connection, u"PWD", u"pass of ben");
+         return connection;
+       }},
+      {"a whole logon",
+       [&](const Connection& connection) {
+         give(connection, u"Connection String", server() + ben);
+         return connection;
+       }},
+      {"a whole logon anew",
+       [&](const Connection&) {
+         const auto connection = connectionWith(text(ann) + u"UID=x;PWD=x");
+         give(connection, u"Connection String", server() + ben);
+         return connection;
+       }},
+      {"a matching connection",
+       [&](const Connection& connection) {
+         Connection match;
+         session_->FindMatchingConnection(connectionWith(server() + ben).get(), QEMatchConnection_Default, match.put());
+         EXPECT_EQ(match, connection);
+         return match;
+       }},
+      {"a matching connection of a whole logon",
+       [&](const Connection& connection) {
+         Connection match;
+         session_->FindMatchingConnection(connectionWith(text(ben)).get(), QEMatchConnection_Default, match.put());
+         EXPECT_EQ(match, connection);
+         return match;
+       }},
+      {"a changed description",
+       [&](const Connection& connection) {
+         const RegisteredClass<ReportBag> bagClass{IQTVPropertyBag::classId};
+         const auto description = make<ReportConnectionInfo>();
+         give(connection, u"UserID", u"x");
+         give(connection, u"UID", u"ann");
+         QEConnectionToConnectionInfo(*connection, false, *description);
+         description->userId = u"ben";
+         const Connection converted(ConnectionInfoToQEConnection(*session_, *description, false).get());
+         give(converted, u"Password", u"pass of ben");
+         return converted;
+       }},
+      {"a saved connection",
+       [&](const Connection& connection) {
+         give(connection, u"UserID", u"x");
+         give(connection, u"UID", u"ben");
+         const auto loaded = savedAndLoaded(connection);
+         give(loaded, u"Password", u"pass of ben");
+         return loaded;
+       }},
+  };
+  for (const bool wasOpen : {false, true}) {
+    for (const auto& [road, take] : roads) {
+      SCOPED_TRACE(road + std::string(wasOpen ? ", after a logon" : ""));
+      auto connection = connectionWith(server() + ann);
+      if (wasOpen) {
+        EXPECT_EQ(notesOf(connection), "of ann");
+      }
+      connection = take(connection);
+      ASSERT_TRUE(connection);
+      EXPECT_EQ(notesOf(connection), "of ben");
+      EXPECT_EQ(notesOf(connection), "of ben");  // with what the driver gave back
+
+      // The text has no passwords.
+      const Bstr copied(ask(connection.get(), &IQEConnection::get_ConnectionString));
+      const auto copy = connectionWith(std::u16string(copied.view()));
+      give(copy, u"Password", u"pass of ben");
+      EXPECT_EQ(notesOf(copy), "of ben") << toUtf8(copied.view());
+
+      give(connection, u"UID", u"ann");
+      give(connection, u"PWD", u"pass of ann");
+      EXPECT_EQ(notesOf(connection), "of ann");
+    }
+  }
+}
+
+TEST_F(Users, APasswordThatNoFileKeptTakesNobodysPlace) {
+  const auto connection = connectionWith(server() + u"UID=ann;PWD=pass of ann");
+  EXPECT_EQ(notesOf(connection), "of ann");
+  const auto loaded = savedAndLoaded(connection);
+  for (int i = 0; i < 2; ++i) {
+    ComPtr<IQEConnection> match;
+    session_->FindMatchingConnection(loaded.get(), QEMatchConnection_Default, match.put());
+    ASSERT_EQ(match, connection);
+    EXPECT_EQ(notesOf(match), "of ann");
+    EXPECT_EQ(notesOf(loaded), "no logon");  // which gives it the properties anew
+  }
+}
+
+}  // namespace
+}  // namespace tv
