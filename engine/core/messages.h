@@ -54,6 +54,7 @@ inline constexpr std::uint32_t newerFormat = 259;
 inline constexpr std::uint32_t disconnectedSemlarView = 292;
 inline constexpr std::uint32_t invalidEnterpriseSession = 1002;
 inline constexpr std::uint32_t invalidRepositoryObject = 1003;
+inline constexpr std::uint32_t semlarViewLink = 1011;  // %1: which one
 inline constexpr std::uint32_t disconnectedReport = 1012;
 inline constexpr std::uint32_t connectionNotOpened = 1015;
 inline constexpr std::uint32_t notForThisConnection = 1016;

@@ -9,8 +9,7 @@ namespace {
 
 std::u16string commandOf(const QueryNode& node, bool isRoot, bool forDisplay, const SessionRef& session) {
   if (node.rowsetTable) return ask(node.rowsetTable.get(), &IQETable::get_RowsetCommandText);
-  const auto connection = engineObject<CQEConnection>(node.connection.get());
-  if (!connection || !node.query) throw QEException(ReportError(session, E_UNEXPECTED));
+  const auto connection = connectionOf(node, session);
   if (!connection->dbDll()) throw QEException(E_UNEXPECTED, message::noDatabaseDll);
   PreparedQuery query = PrepareQuery(node.query->parts(), session);
   if (query.criteria) query.select(query.criteria.get(), session);
@@ -44,8 +43,8 @@ HRESULT CQEQueryInfo::OpenRowsetWithBindingInfo(VARIANT bindings, QEOpenRowsetOp
 }
 
 ComPtr<IQERowset> CQEQueryInfo::open(const VARIANT& bindings, QEOpenRowsetOptionEnum options) {
-  for (DataSource* const source : findSources())
-    if (auto rowset = source->openQuery(*this, options)) return rowset;
+  for (const auto& connection : findOwnConnections())
+    if (auto rowset = connection->source().openQuery(*this, options)) return rowset;
   const auto has = [&](QEOpenRowsetOptionEnum option) { return (options & option) != 0; };
   parts_.caseSensitiveStringData = has(QEOpenRowset_CaseSensitiveStringData);
   const QueryPlan plan = PlanQuery(parts_, session(),
@@ -64,8 +63,8 @@ HRESULT CQEQueryInfo::BuildCommands(VARIANT_BOOL forDisplay, VARIANT* commands) 
   if (!commands) return report(E_POINTER);
   *commands = {};
   return method([&] {
-    for (DataSource* const source : findSources())
-      if (const auto translation = source->translationOf(*this))
+    for (const auto& connection : findOwnConnections())
+      if (const auto translation = connection->source().translationOf(*this))
         return translation->BuildCommands(forDisplay, commands);
     const QueryPlan plan = PlanQuery(parts_, session(), {});
     if (!plan.root) return report(E_FAIL);

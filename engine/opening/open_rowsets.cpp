@@ -57,8 +57,7 @@ ComPtr<IQERowset> openRows(const QueryNode& node, const VARIANT& bindings, const
                            bool isChild) {
   const bool areLookedUp = joinsRows && isChild;
   if (node.rowsetTable) return openTableRows(node, bindings, areLookedUp);
-  const auto connection = engineObject<CQEConnection>(node.connection.get());
-  if (!connection || !node.query) throw QEException(ReportError(session, E_UNEXPECTED));
+  const auto connection = connectionOf(node, session);
   const auto open = [&] {
     auto rows = std::make_unique<DriverRows>(connection, PrepareQuery(node.query->parts(), session));
     if (joinsRows && (isChild || !node.children.empty())) rows->goForwardOnly();
@@ -78,6 +77,13 @@ ComPtr<IQERowset> openRows(const QueryNode& node, const VARIANT& bindings, const
 }
 
 }  // namespace
+
+ComPtr<CQEConnection> connectionOf(const QueryNode& node, const SessionRef& session) {
+  auto connection = engineObject<CQEConnection>(node.connection.get());
+  if (!connection || !node.query) throw QEException(ReportError(session, E_UNEXPECTED));
+  connection->source().checkPlanned();
+  return connection;
+}
 
 ComPtr<IQERowset> openNode(const QueryNode& node, const VARIANT& bindings, const SessionRef& session, bool joinsRows,
                            bool isChild) {

@@ -5,6 +5,9 @@
 
 namespace tv {
 
+// That runs the node's query. Throws for a connection that can't.
+ComPtr<CQEConnection> connectionOf(const QueryNode& node, const SessionRef& session);
+
 // The rowset of a node, with those of the nodes below it as its children. Nothing runs yet. Throws QEException.
 // Rows that hosts only see joined may be kept.
 ComPtr<IQERowset> openNode(const QueryNode& node, const VARIANT& bindings, const SessionRef& session, bool joinsRows,

@@ -27,11 +27,11 @@ std::vector<ComPtr<IQEConnection>> CQEQueryInfo::findConnections() const {
   return connections.objects();
 }
 
-std::vector<DataSource*> CQEQueryInfo::findSources() const {
-  std::vector<DataSource*> sources;
+std::vector<ComPtr<CQEConnection>> CQEQueryInfo::findOwnConnections() const {
+  std::vector<ComPtr<CQEConnection>> connections;
   for (const auto& connection : findConnections())
-    if (auto* const own = engineObjectPointer<CQEConnection>(connection.get())) sources.push_back(&own->source());
-  return sources;
+    if (auto own = engineObject<CQEConnection>(connection.get())) connections.push_back(std::move(own));
+  return connections;
 }
 
 ComPtr<IQEConnection> CQEQueryInfo::findConnection() const {
@@ -52,6 +52,10 @@ HRESULT CQEQueryInfo::get_Properties(IQEProperties** properties) {
 }
 
 IQEConnections* CQEQueryInfo::connectionsUsed(IQEConnection* parent) {
+  std::uint32_t number = connectionsUsedNumber_;
+  if (auto* const own = engineObjectPointer<CQEConnection>(parent))
+    method([&] { number = own->source().childrenNumber(); });
+  if (std::exchange(connectionsUsedNumber_, number) != number) connectionsUsed_.reset();
   if (!connectionsUsed_) parent->get_ConnectionsUsed(this, connectionsUsed_.put());
   return connectionsUsed_.get();
 }

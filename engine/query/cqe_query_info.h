@@ -10,7 +10,7 @@
 
 namespace tv {
 
-class DataSource;
+class CQEConnection;
 
 // The description of one query. The rowsets that run it are its children in the object tree.
 class CQEQueryInfo final : public EngineTreeObject<IQEQueryInfo, Persistent> {
@@ -67,7 +67,7 @@ class CQEQueryInfo final : public EngineTreeObject<IQEQueryInfo, Persistent> {
  private:
   // Those of the required fields of tables, in their order.
   std::vector<ComPtr<IQEConnection>> findConnections() const;
-  std::vector<DataSource*> findSources() const;
+  std::vector<ComPtr<CQEConnection>> findOwnConnections() const;  // those among them that the engine has made
   ComPtr<IQEConnection> findConnection() const;  // the first of them
   IQEConnections* connectionsUsed(IQEConnection* parent);
 
@@ -75,6 +75,7 @@ class CQEQueryInfo final : public EngineTreeObject<IQEQueryInfo, Persistent> {
   // As first asked for; they don't follow the query.
   ComPtr<IQEProperties> properties_;
   ComPtr<IQEConnections> connectionsUsed_;
+  std::uint32_t connectionsUsedNumber_ = 0;  // of their parent's children
 };
 
 }  // namespace tv

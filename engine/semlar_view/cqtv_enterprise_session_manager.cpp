@@ -130,6 +130,7 @@ HRESULT CQTVEnterpriseSessionManager::get_MetaDataSession(IUnknown** session) {
       const HRESULT result = service->CreateMetaDataSession(query<IEnterpriseSession>(logon).get(), created.put());
       if (FAILED(result)) return result;
       if (!created) return E_FAIL;
+      if (logon != enterpriseSession_) return get_MetaDataSession(session);  // the host has given another one meanwhile
       metadataSession_ = std::move(created);
     }
     return assignOut(session, metadataSession_);

@@ -81,6 +81,7 @@ DataConnections::DataConnections(SemlarViewSource& source)
 
 void DataConnections::build() {
   if (isUpToDate_) return;
+  source_.connection().refuseWithinCalls();  // which may be using those that are there
   const RepositoryScope scope = source_.scope();
   const RepositoryCalls calls = source_.calls();
   const auto model = source_.getTableModel();
@@ -88,6 +89,8 @@ void DataConnections::build() {
   withdrawRefusedValues(calls);
   const std::vector<Group> groups = groupTables(calls, model);
   const auto userId = groups.empty() ? std::nullopt : currentUser(calls);
+  // What the host typed for one user isn't for the next.
+  if (std::exchange(user_, userId) != userId) loggedOn_.clear();
 
   std::vector<Made> made;
   std::vector<ComPtr<CQETable>> tables;
@@ -99,9 +102,11 @@ void DataConnections::build() {
   all_->removeAllObjects();
   children_->removeAllObjects();
   byCuid_.clear();
+  storedLogons_.clear();
   for (const Made& item : made) {
     all_->addObject(item.connection.get());
     byCuid_.emplace(item.cuid, item.connection.get());
+    if (item.storedLogon) storedLogons_.emplace(item.connection.get(), item.storedLogon);
     if (!item.isChild) continue;
     children_->addObject(item.connection.get());
     loggedOn_[item.cuid] = item.connection;
@@ -135,7 +140,7 @@ auto DataConnections::groupTables(const RepositoryCalls& calls, const ComPtr<IVi
 }
 
 std::optional<std::int32_t> DataConnections::currentUser(const RepositoryCalls& calls) const {
-  const auto& manager = source_.session().enterpriseSessionManager();
+  const auto manager = source_.session().enterpriseSessionManager();
   const auto session =
       query<IEnterpriseSession>(ask(manager.get(), &IQTVEnterpriseSessionManager::get_EnterpriseSession));
   if (!session) throw QEException(QE_E_INVALID_ENTERPRISE_SESSION, message::invalidEnterpriseSession);
@@ -162,7 +167,22 @@ auto DataConnections::makeConnection(const RepositoryCalls& calls, const Group& 
   const bool isChild = !dynamic && promptMode == PromptMode_Host;
   const auto former = isChild ? loggedOn_.find(group.cuid) : loggedOn_.end();
   if (former != loggedOn_.end()) copyLogon(*former->second, *connection);
-  return {group.cuid, std::move(connection), isChild};
+  return {group.cuid, std::move(connection), isChild, withPassword ? group.dataConnection : nullptr};
+}
+
+HRESULT DataConnections::open(IQEConnection& connection) {
+  QEConnectionStateEnum state = QEConnectionClosed;
+  const HRESULT result = connection.get_State(&state);
+  if (FAILED(result) || state == QEConnectionOpen) return result;
+  if (const auto stored = storedLogons_.find(&connection); stored != storedLogons_.end()) {
+    const RepositoryScope scope = source_.scope();
+    takeStoredLogon(*engineObjectPointer<CQEConnection>(&connection), *stored->second, true);
+  }
+  return connection.Open(QEOpenConnection_Default);
+}
+
+void DataConnections::openAll() {
+  for (const auto& connection : itemsOf<IQEConnection>(all_.get())) ThrowIfFailed(open(*connection));
 }
 
 // ---- Default values of parameters ----

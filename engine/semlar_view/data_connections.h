@@ -3,6 +3,7 @@
 #include <tvplatform/text.h>
 #include <tvqe/repository.h>
 
+#include <optional>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -25,6 +26,11 @@ class DataConnections {
   void build();
   // Some of them may lead elsewhere now.
   void parameterValuesChanged() { isUpToDate_ = isUpToDate_ && !areDynamic_; }
+  // To the repository: its rights and descriptions may be others.
+  void logonChanged() { isUpToDate_ = false; }
+  // Does nothing with one that is open. The logon that the repository keeps is read each time.
+  HRESULT open(IQEConnection& connection);
+  void openAll();
   // A default value that was tried and refused must never pass for a parameter's current one. Removes those that the
   // repository failed to remove at the time, also for the session's other connections to this view, or throws.
   void withdrawRefusedValues(const RepositoryCalls& calls);
@@ -57,6 +63,7 @@ class DataConnections {
     std::u16string cuid;
     ComPtr<CQEConnection> connection;
     bool isChild;
+    ComPtr<IRepositoryDataConnection> storedLogon;  // null when the repository keeps none for the user
   };
 
   template <class Object>
@@ -80,6 +87,8 @@ class DataConnections {
   Index<CQETable> byFoldedAlias_;
   // The latest child of each data connection: hosts needn't log on again to the one that takes its place.
   std::unordered_map<std::u16string, ComPtr<CQEConnection>> loggedOn_;
+  std::optional<std::int32_t> user_;  // for whom they were made
+  std::unordered_map<IQEConnection*, ComPtr<IRepositoryDataConnection>> storedLogons_;
   ComPtr<IParameterValueCollection> refusedValues_;  // a parameter's current values, while they hold a refused one
   bool areDynamic_ = false;
   bool isUpToDate_ = false;

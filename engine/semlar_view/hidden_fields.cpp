@@ -16,7 +16,6 @@ namespace {
 // In the order of the filters, of which several may need one field.
 std::vector<ComPtr<IFieldDefinition>> filterFields(SemlarViewSource& view, const ComPtr<IReportFields>& used) {
   const RepositoryCalls calls = view.calls();
-  view.getMetaDataSession();  // fails for a user who has logged off meanwhile
   ComPtr<IRowFilterSet> filters;
   calls.check(view.getViewMetaData()->GetRowFilters(currentRepositoryUser, used.get(), filters.put()));
   if (!filters) return {};

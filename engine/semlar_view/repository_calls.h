@@ -2,6 +2,7 @@
 
 #include <tvplatform/text.h>
 #include <tvplatform/values.h>
+#include <tvqe/connection.h>
 #include <tvqe/repository.h>
 
 #include <source_location>
@@ -10,6 +11,7 @@
 #include <vector>
 
 #include "core/errors.h"
+#include "core/running_call.h"
 
 namespace tv {
 
@@ -73,11 +75,13 @@ class RepositoryCalls {
   SessionRef session_;
 };
 
-// Tells the repository for the time of a scope in which language this thread calls it.
+// Tells the repository for the time of a scope in which language this thread calls it. The repository may run code of
+// the host, which mustn't take away the connection meanwhile.
 class RepositoryScope {
  public:
-  RepositoryScope(const ComPtr<IMetaDataService>& service, std::u16string_view languageCode)
-      : threads_(query<IRepositoryThreads>(service)) {
+  RepositoryScope(const IQEConnection& connection, const ComPtr<IMetaDataService>& service,
+                  std::u16string_view languageCode)
+      : call_(&connection), threads_(query<IRepositoryThreads>(service)) {
     if (threads_ && FAILED(threads_->ThreadInitialize(localeId(languageCode), &cookie_))) threads_.reset();
   }
   ~RepositoryScope() {
@@ -87,6 +91,7 @@ class RepositoryScope {
   RepositoryScope& operator=(const RepositoryScope&) = delete;
 
  private:
+  const RunningCall call_;
   ComPtr<IRepositoryThreads> threads_;
   std::uint32_t cookie_ = 0;
 };

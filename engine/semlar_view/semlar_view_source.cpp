@@ -28,6 +28,12 @@ std::optional<Variant> logonPropertyOf(IQEConnection* connection, std::uint32_t 
   return value;
 }
 
+// Null unless there is one: it doesn't log on.
+ComPtr<IUnknown> logonOf(const ComPtr<IQTVEnterpriseSessionManager>& manager) {
+  const bool isLoggedOn = ask(manager.get(), &IQTVEnterpriseSessionManager::get_State) != VARIANT_FALSE;
+  return isLoggedOn ? ask(manager.get(), &IQTVEnterpriseSessionManager::get_EnterpriseSession) : nullptr;
+}
+
 }  // namespace
 
 SemlarViewSource::SemlarViewSource(CQEConnection& connection, ComPtr<IMetaDataService> service)
@@ -40,7 +46,7 @@ SemlarViewSource* SemlarViewSource::of(IQEConnection* connection) {
 
 CQESession& SemlarViewSource::session() const { return connection_.owner(); }
 RepositoryCalls SemlarViewSource::calls() const { return RepositoryCalls(connection_.session()); }
-RepositoryScope SemlarViewSource::scope() const { return {metaDataService_, session().getLanguageCode()}; }
+RepositoryScope SemlarViewSource::scope() const { return {connection_, metaDataService_, session().getLanguageCode()}; }
 
 // ---- The way to the view ----
 
@@ -60,7 +66,7 @@ ComPtr<IMetaDataSession> SemlarViewSource::getMetaDataSession() {
   if (infoId().empty()) throw QEException(connection_.report(QE_E_NO_REPOSITORY_OBJECT));
   SetErrorInfo(0, nullptr);  // only what the logon leaves is worth telling
   ComPtr<IUnknown> session;
-  const auto& manager = this->session().enterpriseSessionManager();
+  const auto manager = this->session().enterpriseSessionManager();
   if (manager && manager->get_MetaDataSession(session.put()) != S_OK) session.reset();
   auto metaDataSession = query<IMetaDataSession>(session);
   if (!metaDataSession) calls().check(noMetaDataSession);
@@ -68,11 +74,14 @@ ComPtr<IMetaDataSession> SemlarViewSource::getMetaDataSession() {
 }
 
 ComPtr<IViewMetaData> SemlarViewSource::getViewMetaData() {
-  if (!viewMetaData_) {
-    if (!view_) throw QEException(connection_.report(E_POINTER));
-    const auto session = getMetaDataSession();
-    calls().check(session->GetViewMetaData(view_.get(), viewMetaData_.put()));
-    if (!viewMetaData_) throw QEException(connection_.report(E_POINTER));
+  auto session = getMetaDataSession();  // fails for a user who has logged off meanwhile
+  if (!view_) throw QEException(connection_.report(E_POINTER));
+  if (!viewMetaData_ || session != metaDataSession_) {
+    ComPtr<IViewMetaData> metaData;
+    calls().check(session->GetViewMetaData(view_.get(), metaData.put()));
+    if (!metaData) throw QEException(connection_.report(E_POINTER));
+    viewMetaData_ = std::move(metaData);
+    metaDataSession_ = std::move(session);
   }
   return viewMetaData_;
 }
@@ -94,32 +103,37 @@ ComPtr<IViewTableModel> SemlarViewSource::getTableModel() {
   return tableModel_ = calls.get(first, &IViewElement::get_TableModel);
 }
 
-ComPtr<IUnknown> SemlarViewSource::currentLogon() const {
-  const auto& manager = session().enterpriseSessionManager();
-  const bool isLoggedOn = ask(manager.get(), &IQTVEnterpriseSessionManager::get_State) != VARIANT_FALSE;
-  return isLoggedOn ? ask(manager.get(), &IQTVEnterpriseSessionManager::get_EnterpriseSession) : nullptr;
+bool SemlarViewSource::isLogonCurrent() const {
+  return isSameObject(viewLogon_.get(), logonOf(session().enterpriseSessionManager()).get());
 }
 
 void SemlarViewSource::findView(const RepositoryCalls& calls) {
+  const auto manager = session().enterpriseSessionManager();
   const auto metaDataSession = getMetaDataSession();
-  if (view_) return;
+  ComPtr<IUnknown> logon = logonOf(manager);
+  if (view_ && isSameObject(viewLogon_.get(), logon.get())) return;
+  // What one user may see of a view isn't for the next.
+  view_.reset();
+  viewMetaData_.reset();
+  tableModel_.reset();
+  isLoaded_ = false;
+  dataConnections_.logonChanged();
+  viewLogon_ = std::move(logon);
+
   const auto match = session().findMatch(&connection_, QEMatchConnection_MatchAuthentication);
-  if (const SemlarViewSource* const other = of(match.get())) {
-    view_ = other->view_;
-    viewLogon_ = other->viewLogon_;
-  }
+  if (const SemlarViewSource* const other = of(match.get())) view_ = other->view_;
   if (view_) return;
   ComPtr<IUnknown> object;
   calls.check(metaDataSession->LoadObject(1, Bstr(infoId()).get(), 0, object.put()));
   view_ = query<IRepositoryView>(object);
   if (!view_) throw QEException(connection_.report(E_POINTER));
-  viewLogon_ = currentLogon();
 }
 
 // ---- Loading it ----
 
 void SemlarViewSource::openView(bool isRestored) {
-  if (isLoaded_) return;
+  if (isLoaded_ && isLogonCurrent()) return;
+  connection_.refuseWithinCalls();
   const RepositoryScope scope = this->scope();
   const RepositoryCalls calls = this->calls();
   findView(calls);
@@ -129,20 +143,29 @@ void SemlarViewSource::openView(bool isRestored) {
     auto parameters = readParameters(calls);
     auto name = calls.get(query<IRepositoryObject>(view_), &IRepositoryObject::get_DisplayName);
 
-    // A view is loaded as a whole or not at all.
-    for (const auto& table : tables) connection_.tables().addObject(table.get());
-    connection_.tables().setComplete();
-    elements_ = std::move(elements);
-    for (std::size_t i = 0; i < elements_.size(); ++i) {
-      elementsByKey_.try_emplace(elements_[i].key, i);
-      elementsByName_.try_emplace(elements_[i].name, i);
-    }
+    if (!parameterInputs_.empty()) passParameterValues(calls);
+
+    // A view is loaded as a whole or not at all. Hosts keep their tables when the next user sees the same.
+    if (elements != elements_) showElements(std::move(elements), tables);
     viewParameters_ = std::move(parameters);
     viewName_ = std::move(name);
     isLoaded_ = true;
     connection_.fetchNames();
   }
   connection_.setState(QEConnectionOpenDesignOnly);
+}
+
+void SemlarViewSource::showElements(std::vector<Element> elements, const std::vector<ComPtr<CQETable>>& tables) {
+  if (!elements_.empty()) connection_.tables().Refresh();
+  for (const auto& table : tables) connection_.tables().addObject(table.get());
+  connection_.tables().setComplete();
+  elements_ = std::move(elements);
+  elementsByKey_.clear();
+  elementsByName_.clear();
+  for (std::size_t i = 0; i < elements_.size(); ++i) {
+    elementsByKey_.try_emplace(elements_[i].key, i);
+    elementsByName_.try_emplace(elements_[i].name, i);
+  }
 }
 
 bool SemlarViewSource::describeView(const RepositoryCalls& calls, bool isRestored) {
@@ -273,10 +296,7 @@ void SemlarViewSource::openUsed(IQEConnections* used, QEOpenConnectionOptionEnum
   if ((options & QEOpenConnection_DesignOnly) && connection_.isOpen()) return;
   dataConnections_.build();
   for (const auto& dataConnection : itemsOf<IQEConnection>(used)) {
-    QEConnectionStateEnum state = QEConnectionClosed;
-    ThrowIfFailed(dataConnection->get_State(&state));
-    if (state == QEConnectionOpen) continue;
-    const HRESULT result = dataConnection->Open(QEOpenConnection_Default);
+    const HRESULT result = dataConnections_.open(*dataConnection);
     if (SUCCEEDED(result)) continue;
     // The host knows the child connections, and can act on what they say. Others are the view's own matter.
     const bool isChild =
@@ -294,11 +314,13 @@ HRESULT SemlarViewSource::logOff() {
 }
 
 ComPtr<IQEConnections> SemlarViewSource::childConnections(bool load) {
-  if (load) {
-    openView();
-    dataConnections_.build();
-  }
+  if (load) prepare();
   return dataConnections_.children();
+}
+
+std::uint32_t SemlarViewSource::childrenNumber() {
+  prepare();
+  return dataConnections_.buildNumber();
 }
 
 ComPtr<CQEProperties> SemlarViewSource::logonUiProperties() { throw QEException(connection_.report(E_FAIL)); }
@@ -332,8 +354,7 @@ bool SemlarViewSource::matches(IQEConnection& other, QEMatchConnectionOptionEnum
   const auto otherId = logonPropertyOf(&other, infoIdName);
   if (!otherId || VariantGetString(*otherId).empty() || VariantGetString(*otherId) != infoId()) return false;
   // What one user may see of a view isn't for the next.
-  if ((options & QEMatchConnection_MatchAuthentication) && !isSameObject(viewLogon_.get(), currentLogon().get()))
-    return false;
+  if ((options & QEMatchConnection_MatchAuthentication) && !isLogonCurrent()) return false;
 
   const auto otherTime = logonPropertyOf(&other, viewTimeStamp);
   const auto ownTime = logonPropertyOf(&connection_, viewTimeStamp);

@@ -44,6 +44,7 @@ class SemlarViewSource final : public DataSource {
   ComPtr<CQEProperties> handleLogonUiRequest(const VARIANT& request, const std::u16string& context,
                                              IQEProperties& properties) override;
   ComPtr<IQEConnections> childConnections(bool load) override;
+  std::uint32_t childrenNumber() override;
 
   bool knowsParameters() const override { return isLoaded_; }
   std::vector<ParameterDescription> connectionParameters() override { return viewParameters_; }
@@ -73,6 +74,7 @@ class SemlarViewSource final : public DataSource {
   ComPtr<IQEProperties> propertiesFor(IQEQueryInfo& query) override;
   ComPtr<IQEConnections> connectionsUsed(IQEQueryInfo* query) override;
   ComPtr<IQERowset> openQuery(IQEQueryInfo& query, QEOpenRowsetOptionEnum options) override;
+  void checkPlanned() override;  // only its own queries read a view
   ComPtr<IQEQueryInfo> translationOf(IQEQueryInfo& query) override;
 
   // ---- For whatever works on its view ----
@@ -83,8 +85,14 @@ class SemlarViewSource final : public DataSource {
 
   void setInfoId(std::u16string_view id);
   std::u16string infoId();  // empty when the connection was disconnected from its view
-  // Loads the view once: its tables and parameters. Restored from a file, it is only looked at whether it has changed.
+  // Loads the view once for a logon to the repository: its tables and parameters. Restored from a file, it is only
+  // looked at whether it has changed.
   void openView(bool isRestored = false);
+  // Also makes the data connections that belong to it.
+  void prepare() {
+    openView();
+    dataConnections_.build();
+  }
   ComPtr<IMetaDataSession> getMetaDataSession();
   ComPtr<IViewMetaData> getViewMetaData();
   ComPtr<ITableModelMetaData> getTableModelMetaData(IUnknown* viewOrTableModel);
@@ -112,6 +120,8 @@ class SemlarViewSource final : public DataSource {
     std::u16string name;
     std::u16string description;
     std::vector<FieldDescription> fields{};
+
+    bool operator==(const Element&) const = default;
   };
 
   ViewQuery translate(IQEQueryInfo& query, bool isCaseSensitive = false);
@@ -124,13 +134,17 @@ class SemlarViewSource final : public DataSource {
   void putLogonProperty(std::uint32_t nameId, QEValueTypeEnum type, Variant value);
   const Element& elementFor(const std::unordered_map<std::u16string, std::size_t>& index, const std::u16string& text);
   static Owned<DbTableInfo> recordOf(const Element& element);
-  ComPtr<IUnknown> currentLogon() const;
+  bool isLogonCurrent() const;  // under which the view was loaded
+  void showElements(std::vector<Element> elements, const std::vector<ComPtr<CQETable>>& tables);
+  // Those that the host gave last.
+  void passParameterValues(const RepositoryCalls& calls);
 
   CQEConnection& connection_;
   const ComPtr<IMetaDataService> metaDataService_;
   ComPtr<IRepositoryView> view_;
-  ComPtr<IUnknown> viewLogon_;  // under which the view was loaded
+  ComPtr<IUnknown> viewLogon_;  // to the repository, under which the view was loaded
   ComPtr<IViewMetaData> viewMetaData_;
+  ComPtr<IMetaDataSession> metaDataSession_;  // that gave it
   ComPtr<IViewTableModel> tableModel_;
   std::u16string viewName_;
   bool isLoaded_ = false;

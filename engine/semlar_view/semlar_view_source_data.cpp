@@ -1,4 +1,7 @@
+#include <algorithm>
+
 #include "core/cqe_range_value.h"
+#include "core/object_list.h"
 #include "core/report_objects.h"
 #include "semlar_view/field_definitions.h"
 #include "semlar_view/hidden_fields.h"
@@ -14,8 +17,7 @@ namespace tv {
 
 void SemlarViewSource::addCapabilities(CQEProperties& properties) {
   if (infoId().empty()) return;  // nothing is known of a view that the connection has lost
-  openView();
-  dataConnections_.build();
+  prepare();
   addViewCapabilities(properties, {.connections = itemsOf<IQEConnection>(dataConnections_.all().get())});
 }
 
@@ -58,10 +60,14 @@ void SemlarViewSource::setConnectionParameterValues(IQEParameterValues* values) 
   for (const auto& value : itemsOf<IQEParameterValue>(values))
     parameterInputs_.push_back({nameOfParameter(value.get()), ask(value.get(), &IQEParameterValue::get_Value)});
 
+  if (view_) openView();
   const RepositoryScope scope = this->scope();
-  const RepositoryCalls calls = this->calls();
   getMetaDataSession();  // says what is wrong with the logon
   if (!view_) throw QEException(connection_.report(E_FAIL));
+  passParameterValues(calls());
+}
+
+void SemlarViewSource::passParameterValues(const RepositoryCalls& calls) {
   ComPtr<IRepositoryCollection<>> fields;
   calls.check(getViewMetaData()->GetParameterFields(currentRepositoryUser, 1, nullptr, fields.put()));
   if (!fields) return;
@@ -70,18 +76,20 @@ void SemlarViewSource::setConnectionParameterValues(IQEParameterValues* values) 
   for (const auto& field : calls.items(fields)) {
     const auto parameter = query<IParameterFieldDefinition>(field);
     if (!parameter) continue;
-    Variant value;
-    if (FAILED(values->get_Value(Variant(calls.get(parameter, &IFieldDefinition::get_Name)), &value))) continue;
+    const auto nameOf = [](const ParameterInput& input) { return ObjectList::normalizedName(input.name); };
+    const auto name = ObjectList::normalizedName(calls.get(parameter, &IFieldDefinition::get_Name));
+    const auto input = std::ranges::find(parameterInputs_, name, nameOf);
+    if (input == parameterInputs_.end()) continue;
     const auto kind = calls.get(parameter, &IParameterFieldDefinition::get_ValueKind);
-    calls.check(parameter->put_CurrentValues(toRepositoryValues(value, kind).get()));
+    calls.check(parameter->put_CurrentValues(toRepositoryValues(input->value, kind).get()));
   }
 }
 
 std::optional<ComPtr<IQEParameters>> SemlarViewSource::usedParameters(std::int32_t userId, IQEFields* usedFields) {
   if (!usedFields) return nullptr;
+  if (view_) openView();
   const RepositoryScope scope = this->scope();
   const RepositoryCalls calls = this->calls();
-  getMetaDataSession();  // fails for a user who has logged off meanwhile
   const auto definitions = definitionsOf(session(), itemsOf<IQEField>(usedFields));
   ComPtr<IRepositoryCollection<>> fields;
   calls.check(getViewMetaData()->GetParameterFields(userId, 1, definitions.get(), fields.put()));

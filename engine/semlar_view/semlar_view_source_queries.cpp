@@ -1,4 +1,5 @@
 #include "core/connection_properties.h"
+#include "core/running_call.h"
 #include "opening/open_rowsets.h"
 #include "planner/query_plan.h"
 #include "query/query_walks.h"
@@ -17,14 +18,6 @@ const QueryParts& partsOf(IQEQueryInfo& query) {
   auto* const own = engineObjectPointer<CQEQueryInfo>(&query);
   if (!own) throw QEException(E_INVALIDARG);
   return own->parts();
-}
-
-void openAll(IQEConnections* connections) {
-  for (const auto& connection : itemsOf<IQEConnection>(connections)) {
-    QEConnectionStateEnum state = QEConnectionClosed;
-    ThrowIfFailed(connection->get_State(&state));
-    if (state != QEConnectionOpen) ThrowIfFailed(connection->Open(QEOpenConnection_Default));
-  }
 }
 
 void addUsage(const QueryNode& node, bool isRoot, UniqueObjects<IQEConnection>& connections, ViewUsage& usage) {
@@ -55,9 +48,9 @@ ViewUsage usageOf(SemlarViewSource& view, IQEQueryInfo& query) {
 }  // namespace
 
 ViewQuery SemlarViewSource::translate(IQEQueryInfo& query, bool isCaseSensitive) {
-  openView();
-  dataConnections_.build();
-  openAll(dataConnections_.all().get());
+  prepare();
+  const RunningCall call(&connection_);  // the data connections' sinks run code of the host, too
+  dataConnections_.openAll();
   ViewQuery translated = translateQuery(*this, partsOf(query), ViewQueryUse::Rows, isCaseSensitive);
   // Several sources can't group together. Hosts are told so and do it themselves, unless they want summaries.
   const auto& groups = translated.query->parts().groupFields;
@@ -93,9 +86,10 @@ ComPtr<IQERowset> SemlarViewSource::openQuery(IQEQueryInfo& query, QEOpenRowsetO
   return showAs(own, std::move(required), nullptr);
 }
 
+void SemlarViewSource::checkPlanned() { throw QEException(QE_E_SV_PROCESS_FAILED, message::semlarViewNotProcessed); }
+
 ComPtr<IQEQueryInfo> SemlarViewSource::translationOf(IQEQueryInfo& query) {
-  openView();
-  dataConnections_.build();
+  prepare();
   VARIANT_BOOL isGranted = VARIANT_FALSE;
   const auto rights = tv::query<IRepositoryRights>(getTableModel());
   const auto userId = dataConnections_.currentUser(calls());
@@ -105,9 +99,8 @@ ComPtr<IQEQueryInfo> SemlarViewSource::translationOf(IQEQueryInfo& query) {
 }
 
 ComPtr<IQEProperties> SemlarViewSource::propertiesFor(IQEQueryInfo& query) {
-  openView();
-  dataConnections_.build();
-  openAll(dataConnections_.all().get());
+  prepare();
+  dataConnections_.openAll();
   const auto properties = make<CQEProperties>(connection_.sessionLink());
   addViewCapabilities(*properties, usageOf(*this, query));
   return properties;
@@ -115,8 +108,7 @@ ComPtr<IQEProperties> SemlarViewSource::propertiesFor(IQEQueryInfo& query) {
 
 ComPtr<IQEConnections> SemlarViewSource::connectionsUsed(IQEQueryInfo* query) {
   if (!query) throw QEException(connection_.report(E_POINTER));
-  openView();
-  dataConnections_.build();
+  prepare();
   const auto connections = make<CQEConnections>(connection_.sessionLink());
   for (const auto& connection : usageOf(*this, *query).connections) connections->addObject(connection.get());
   return connections;

@@ -44,7 +44,10 @@ class Translator {
     addGroupSelection();
     for (const auto& link : view_.translation().links()) target_.links->addObject(link.get());
     addParameterValues();
-    if (use_ == ViewQueryUse::Rows) refuseViewFields();
+    if (use_ == ViewQueryUse::Rows) {
+      refuseViewFields();
+      refuseLinks();
+    }
     return std::move(result_);
   }
 
@@ -56,6 +59,11 @@ class Translator {
     const auto identity = query<IUnknown>(field);
     const auto known = fields_.find(identity.get());
     if (known != fields_.end()) return known->second;
+    // That of another view: it may still be as a former user saw it.
+    if (SemlarViewSource* const other = viewOf(session_, field); other && other != &view_) {
+      other->prepare();
+      if (use_ == ViewQueryUse::Rows) other->dataConnections().openAll();
+    }
     TranslatedField translated =
         translateViewField(session_, field).value_or(TranslatedField{{ComPtr<IQEField>(field)}});
     if (translated.formula && query<IQESummaryField>(field)) {
@@ -80,6 +88,29 @@ class Translator {
       const std::u16string text = loadMessage(message::semlarViewNotProcessed, session_.getLanguageCode()) + u" (" +
                                   ask(field.get(), &IQEField::get_FullName) + u")";
       throw QEException(RaiseErrorObject(session_.session(), QE_E_SV_PROCESS_FAILED, text));
+    }
+  }
+
+  // A view joins its own tables alone. Without the link, all combinations with another table would come.
+  void refuseLinks() const {
+    const auto isOutside = [&](const ComPtr<IQEField>& field) {
+      return field && viewOf(session_, field.get()) != &view_;
+    };
+    FieldSet fields;
+    CollectQueryDependents(source_, fields, true, false);
+    const bool readsOthers = std::ranges::any_of(fields.objects(), isOutside);
+    for (const auto& link : itemsOf<IQELink>(source_.links.get())) {
+      const auto from = ask(link.get(), &IQELink::get_FromField);
+      const auto to = ask(link.get(), &IQELink::get_ToField);
+      const bool isFromOutside = isOutside(from);
+      const bool isToOutside = isOutside(to);
+      const auto enforced = ask(link.get(), &IQELink::get_EnforceJoin, QETableJoinEnforcedNotEnforced);
+      const bool isEnforced = enforced == QETableJoinEnforcedBoth ||
+                              enforced == (isToOutside ? QETableJoinEnforcedTo : QETableJoinEnforcedFrom);
+      if (!(readsOthers ? isFromOutside || isToOutside : isEnforced && isFromOutside != isToOutside)) continue;
+      const std::u16string ends =
+          ask(from.get(), &IQEField::get_FullName) + u" - " + ask(to.get(), &IQEField::get_FullName);
+      throw QEException(session_.report(QE_E_JOIN, message::semlarViewLink, ends));
     }
   }
 

@@ -33,10 +33,9 @@ void ViewTranslation::forgetFormerConnections() {
 
 // ---- Fields ----
 
-const std::optional<TranslatedField>& ViewTranslation::translate(const ViewField& field) {
+std::optional<TranslatedField> ViewTranslation::translate(const ViewField& field) {
   forgetFormerConnections();
-  const auto known = fields_.find(field.id);
-  if (known != fields_.end()) return known->second;
+  if (const auto known = fields_.find(field.id); known != fields_.end()) return known->second;
   const RepositoryScope scope = view_.scope();
   std::optional<TranslatedField> translated;
   if (auto definition = field.definition()) translated = translate(view_.calls(), std::move(definition));
@@ -68,16 +67,17 @@ TranslatedField ViewTranslation::translate(const RepositoryCalls& calls, ComPtr<
 ComPtr<IQEField> ViewTranslation::findDataField(const RepositoryCalls& calls,
                                                 const ComPtr<IFieldDefinition>& definition) {
   const auto id = calls.get(require<IRepositoryObject>(definition), &IRepositoryObject::get_CUID);
-  ComPtr<IQEField>& field = dataFields_[id];
-  if (field) return field;
-  if (!query<IDatabaseFieldDefinition>(definition))
-    return field = makeExpression(calls, require<IFormulaFieldDefinition>(definition));
-
-  CQETable* const table = findTableOf(calls, definition);
-  if (!table) throw QEException(view_.connection().report(E_FAIL));
-  const Variant name(calls.get(definition, &IFieldDefinition::get_Name));
-  calls.check(ask(table, &IQETable::get_Fields)->get_Item(name, field.put()));
-  return field;
+  if (const auto known = dataFields_.find(id); known != dataFields_.end()) return known->second;
+  ComPtr<IQEField> field;
+  if (query<IDatabaseFieldDefinition>(definition)) {
+    CQETable* const table = findTableOf(calls, definition);
+    if (!table) throw QEException(view_.connection().report(E_FAIL));
+    const Variant name(calls.get(definition, &IFieldDefinition::get_Name));
+    calls.check(ask(table, &IQETable::get_Fields)->get_Item(name, field.put()));
+  } else {
+    field = makeExpression(calls, require<IFormulaFieldDefinition>(definition));
+  }
+  return dataFields_[id] = std::move(field);
 }
 
 CQETable* ViewTranslation::findTableOf(const RepositoryCalls& calls, const ComPtr<IFieldDefinition>& definition) {
@@ -100,7 +100,7 @@ ComPtr<IQEField> ViewTranslation::makeExpression(const RepositoryCalls& calls,
   if (!connection) failToProcess();
 
   // It is asked for the type of the result.
-  if (!connection->isOpenNow()) ThrowIfFailed(connection->Open(QEOpenConnection_Default));
+  ThrowIfFailed(view_.dataConnections().open(*connection));
   const Bstr text(calls.get(formula, &IFormulaFieldDefinition::get_Text));
   const Bstr name(calls.get(formula, &IFieldDefinition::get_Name));
   ComPtr<IQEExpressionField> expression;
@@ -120,7 +120,7 @@ ComPtr<IQEField> ViewTranslation::makeExpression(const RepositoryCalls& calls,
 std::optional<TranslatedField> translateViewField(CQESession& session, IQEField* field) {
   const ViewField found = findViewField(session, field);
   if (!found.view) return std::nullopt;
-  std::optional<TranslatedField> translated = found.view->translation().translate(found);
+  auto translated = found.view->translation().translate(found);
   const auto summary = query<IQESummaryField>(field);
   if (!summary || !translated || translated->formula) return translated;
   for (auto& source : translated->fields) {

@@ -30,7 +30,7 @@ class ViewTranslation {
   explicit ViewTranslation(SemlarViewSource& view) : view_(view) {}
 
   // Nothing when the view doesn't define the field.
-  const std::optional<TranslatedField>& translate(const ViewField& field);
+  std::optional<TranslatedField> translate(const ViewField& field);
   const std::vector<ComPtr<IQELink>>& links();
 
  private:

@@ -107,15 +107,20 @@ ComPtr<CQEConnection> ConnectionInfoToQEConnection(CQESession& session, IQTVConn
   CQEProperties& logon = connection->logonProperties();
   if (const auto saved = bagIn(*attributes, logonProperties))
     for (const Bstr& name : namesIn(*saved)) addText(logon, name.view(), textIn(*saved, name));
+  takeStoredLogon(*connection, info, convertPassword);
+  return connection;
+}
+
+void takeStoredLogon(CQEConnection& connection, IQTVConnectionInfo& info, bool convertPassword) {
+  CQEProperties& logon = connection.logonProperties();
   if (const auto userId = ask(&info, &IQTVConnectionInfo::get_UserId); !userId.empty())
     replaceText(logon, u"UserID", userId);
   if (const auto stored = convertPassword ? storedPassword(info) : std::u16string(); !stored.empty()) {
     const auto password = decipherStoredPassword(stored);
-    if (!password) throw QEException(session.report(E_INVALIDARG));
+    if (!password) throw QEException(connection.report(E_INVALIDARG));
     replaceText(logon, u"Password", *password);
   }
-  connection->markPasswords();
-  return connection;
+  connection.markPasswords();
 }
 
 void QEConnectionToConnectionInfo(IQEConnection& connection, bool convertPassword, IQTVConnectionInfo& info) {

@@ -21,8 +21,8 @@ CQEConnection::CQEConnection(CQESession& session, const MakeDataSource& makeSour
 }
 
 CQEConnection::~CQEConnection() {
+  owner().forgetConnection(this);  // first, for sinks of other connections may look through the session's list
   source_->logOff();
-  owner().forgetConnection(this);
 }
 
 CQESession& CQEConnection::owner() const { return static_cast<CQESession&>(*session().get()); }
@@ -164,10 +164,12 @@ HRESULT CQEConnection::Cancel() {
   return state_ == QEConnectionOpen ? Close() : method([&] { return source_->cancelLogon(); });
 }
 
+void CQEConnection::refuseWithinCalls() const { RunningCall::refuseWithin(this, dbDll().get()); }
+
 HRESULT CQEConnection::Close() {
   if (state_ == QEConnectionClosed) return S_OK;
   return method([&] {
-    RunningCall::refuseWithin(this, dbDll().get());
+    refuseWithinCalls();
     // A driver that can't cancel a logon gets it logged off.
     if (state_ == QEConnectionOpening) Cancel();
     if (state_ == QEConnectionClosed || isClosing_) return S_OK;

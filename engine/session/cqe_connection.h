@@ -143,6 +143,7 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, Persistent, E
   QEConnectedObject& treeNode() override { return *this; }
   TableSource& tableSource() override { return *source_; }
   bool isOpenNow() override;
+  void refuseWithinCalls() const override;
   void addTable(CQETable* table) override { boundTables_.insert(table); }
   void removeTable(CQETable* table) override { boundTables_.erase(table); }
   void removeFromTables(CQETable* table) override;

@@ -326,10 +326,12 @@ HRESULT CQESession::FindMatchingConnection(IQEConnection* connection, QEMatchCon
   if (!connection || !match) return report(E_POINTER);
   *match = nullptr;
   return method([&] {
+    const auto own = engineObject<CQEConnection>(connection);
+    if (own) own->refuseWithinCalls();  // it may live for its tables alone, which are about to leave it
     const auto found = findMatch(connection, options);
     if (!found) return E_FAIL;
     if (!isOpen(found.get())) copyCredentials(connection, found.get());
-    if (const auto own = engineObject<CQEConnection>(connection)) own->moveTablesTo(*found);
+    if (own) own->moveTablesTo(*found);
     return assignOut(match, found);
   });
 }

@@ -104,7 +104,8 @@ class CQESession : public SessionContext, public EngineObject<IQESession, Persis
   void connectionChanged(CQEConnection& connection);
   void addWatcher(ConnectionWatcher& watcher) { watchers_.push_back(&watcher); }
   void removeWatcher(ConnectionWatcher& watcher) { std::erase(watchers_, &watcher); }
-  const ComPtr<IQTVEnterpriseSessionManager>& enterpriseSessionManager() const { return enterpriseSessionManager_; }
+  // A reference of the caller's own: the host may hand over another one in the middle of its calls.
+  ComPtr<IQTVEnterpriseSessionManager> enterpriseSessionManager() const { return enterpriseSessionManager_; }
 
   // ---- Saving, defined in saving/ ----
   RecordKind recordKind() const override;

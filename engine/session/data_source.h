@@ -93,11 +93,15 @@ class DataSource : public TableSource {
   // ---- Queries that run elsewhere ----
   // Null for those that the engine plans itself.
   virtual ComPtr<IQERowset> openQuery(IQEQueryInfo&, QEOpenRowsetOptionEnum) { return nullptr; }
+  // Throws where the engine's own plans can't read from the connection.
+  virtual void checkPlanned() {}
   // What runs in the place of the query, for a user who may know.
   virtual ComPtr<IQEQueryInfo> translationOf(IQEQueryInfo&) { return nullptr; }
 
   // ---- The connections that it is made of ----
   virtual ComPtr<IQEConnections> childConnections(bool /*load*/) { return nullptr; }
+  // Another one when other connections have taken the place of those.
+  virtual std::uint32_t childrenNumber() { return 0; }
   virtual ComPtr<IQEConnections> connectionsUsed(IQEQueryInfo*) { return childConnections(true); }
 };
 

@@ -12,7 +12,7 @@
 //   end of this file, and leads to all the rest;
 // - registers the classes of which the engine makes objects: IReportFields (report_engine.h), for parameters
 //   IParameterValueCollection and IDiscreteParameterValue, and for the formula evaluator IReportValues;
-// - gives the session a logon (enterprise_session.h).
+// - gives the session a logon (enterprise_session.h). After another one, the view is loaded again for that user.
 //
 // Interfaces without an `iid` only come from other interfaces' methods: QueryInterface isn't asked for them. Where an
 // interface has a `classId`, the engine itself creates objects of that class. Collections count from 0.

@@ -118,6 +118,17 @@ TEST_F(DataConnectionsOfAView, AreLoggedOnToByTheHostOrWithTheStoredPassword) {
   EXPECT_EQ(logonValue(built().find(shop.cuid), u"Password"), u"(none)");
   EXPECT_EQ(logonValue(built().find(stock.cuid), u"Password"), u"s3cret");
   EXPECT_EQ(logonValue(built().find(archive.cuid), u"Password"), u"(none)");
+
+  // One that has been corrected meanwhile counts at the next opening.
+  archive.setPromptMode(0);
+  for (const auto& [stored, password] :
+       {std::pair{stock.info->storedPassword, u"s3cret"},
+        std::pair{std::u16string(u"DA0ODxAREhMUFRYX+gGryz/W758ROjeTLzRY4oOSGVud"), u"n3wer"}}) {
+    stock.info->storedPassword = stored;
+    ASSERT_EQ(connection->Open(QEOpenConnection_Default), S_OK) << toUtf8(errorText());
+    EXPECT_EQ(logonValue(built().find(stock.cuid), u"Password"), password);
+    EXPECT_EQ(connection->Close(), S_OK);
+  }
 }
 
 TEST_F(DataConnectionsOfAView, CannotBeOpenedWithoutTheRight) {

@@ -304,6 +304,12 @@ HRESULT MemoryView::get_TableJoins(IRepositoryCollection<ITableModelJoin>** out)
 
 HRESULT MemoryView::FindObject(std::int32_t, std::int32_t, BSTR id, IUnknown** object) {
   const auto found = repository_.find(view(id));
+  // What a user doesn't see of a view isn't defined for him.
+  const auto hasField = [&](const auto& element) {
+    return std::ranges::find(element->fields, query<IFieldDefinition>(found)) != element->fields.end();
+  };
+  if (dynamic_cast<MemoryViewField*>(found.get()) && std::ranges::none_of(elements, hasField))
+    return answer("FindObject", object, ComPtr<IUnknown>());
   const HRESULT result = answer("FindObject", object, found);
   return SUCCEEDED(result) && !found ? notFound : result;
 }
@@ -401,6 +407,7 @@ int MemoryRepository::count(const std::string& function) const {
 HRESULT MemoryRepository::called(const char* function) {
   ++total_;
   ++counts_[function];
+  if (const auto interruption = interruptions_.extract(function)) interruption.mapped()();
   const auto failure = failures_.find(function);
   if (failure == failures_.end() || failure->second.successes-- > 0) return S_OK;
   if (failure->second.result == S_FALSE) return S_FALSE;

@@ -458,6 +458,10 @@ class MemoryRepository {
   // Calls of a function fail from now on, the given number of successes apart; with 0 they work again.
   // With S_FALSE, GetTableModelMetaData succeeds and gives no object.
   void fail(const std::string& function, std::uint32_t result, int successes = 0);
+  // Runs in the middle of the function's next call, as a host's code can.
+  void interrupt(const std::string& function, std::function<void()> action) {
+    interruptions_[function] = std::move(action);
+  }
   int count(const std::string& function) const;
   int countAll() const { return total_; }
   void forgetCalls() {
@@ -500,6 +504,7 @@ class MemoryRepository {
 
   std::map<std::string, int> counts_;
   std::map<std::string, Failure> failures_;
+  std::map<std::string, std::function<void()>> interruptions_;
   int total_ = 0;
   int lastCuid_ = 0;
   std::vector<ComPtr<IUnknown>> objects_;

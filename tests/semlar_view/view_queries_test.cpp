@@ -341,6 +341,56 @@ TEST_F(ViewQueries, BeginWithAFieldOfTheView) {
   EXPECT_EQ(query->BuildCommands(VARIANT_TRUE, &commands), QE_E_SV_PROCESS_FAILED);
 }
 
+struct OtherTableCase {
+  std::vector<const char16_t*> fields;  // required; "title" is the other table's
+  std::function<void()> use;
+  HRESULT result;
+  HRESULT resultWhenEnforced;
+};
+
+// A view joins its own tables alone. Without the link, all combinations would come.
+TEST_F(ViewQueries, AreNotLinkedWithOtherTables) {
+  const auto direct = openFile(stock);
+  const auto table = findItem<IQETable>(ask(direct.get(), &IQEConnection::get_Tables).get(), Variant(u"parts"));
+  const auto title = findItem<IQEField>(ask(table.get(), &IQETable::get_Fields).get(), Variant(u"title"));
+  const auto addDetail = [&] { ask(query.get(), &IQEQueryInfo::get_DetailFields)->Add(title.get()); };
+  const auto select = [&] { query->put_RangeInfo(condition(u"Number", QESelectIfEqual, Variant(1)).get()); };
+  const OtherTableCase cases[] = {
+      {{u"Number", u"title"}, [] {}, QE_E_JOIN, QE_E_JOIN},
+      {{u"Number"}, addDetail, QE_E_JOIN, QE_E_JOIN},
+      {{u"Number"}, [] {}, S_OK, QE_E_JOIN},
+      {{u"title", u"Number"}, [] {}, QE_E_SV_PROCESS_FAILED, QE_E_SV_PROCESS_FAILED},
+      {{u"title"}, [&] { sort(u"Number"); }, QE_E_SV_PROCESS_FAILED, QE_E_SV_PROCESS_FAILED},
+      {{u"title"}, select, QE_E_SV_PROCESS_FAILED, QE_E_SV_PROCESS_FAILED},
+      {{u"title"}, [] {}, S_OK, QE_E_SV_PROCESS_FAILED},
+  };
+  for (const OtherTableCase& each : cases) {
+    for (const auto enforced : {QETableJoinEnforcedNotEnforced, QETableJoinEnforcedBoth}) {
+      session->CreateQueryInfo(query.put());
+      for (const char16_t* name : each.fields)
+        ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add((field(name) ? field(name) : title).get());
+      each.use();
+      ComPtr<IQELink> link;
+      session->CreateLink(link.put());
+      link->put_FromField(field(u"Part").get());
+      link->put_ToField(title.get());
+      link->put_EnforceJoin(enforced);
+      ASSERT_EQ(ask(query.get(), &IQEQueryInfo::get_Links)->Add(link.get()), S_OK);
+
+      const HRESULT expected = enforced == QETableJoinEnforcedBoth ? each.resultWhenEnforced : each.result;
+      const std::u16string text = expected == QE_E_JOIN ? u"Semlar View TableLink Error: Sales.Part - parts.title"
+                                                        : u"Failed to process Semlar View";
+      ComPtr<IQERowset> tree;
+      EXPECT_EQ(query->OpenRowset(QEOpenRowset_Default, tree.put()), expected);
+      EXPECT_EQ(expected == S_OK ? text : errorText(), text);
+      open(expected);
+      Variant commands;
+      EXPECT_EQ(query->BuildCommands(VARIANT_TRUE, &commands), expected);
+      EXPECT_EQ(expected == S_OK ? text : errorText(), text);
+    }
+  }
+}
+
 TEST_F(ViewQueries, NameAFieldThatTheViewDoesNotDefine) {
   const auto table = ask(tv::query<IQEDatabaseField>(field(u"Number")).get(), &IQEDatabaseField::get_table);
   ComPtr<IQEField> made;

@@ -64,7 +64,10 @@ HRESULT CQETable::get_Connection(IQEConnection** connection) {
 HRESULT CQETable::ChangeConnection(IQEConnection* connection) {
   auto* const target = engineObjectPointer<TableConnection>(connection);
   if (!target) return report(E_INVALIDARG);
-  return method([&] { setConnection(*target); });
+  return method([&] {
+    if (connection_) connection_->refuseWithinCalls();  // it may live for this table alone
+    setConnection(*target);
+  });
 }
 
 void CQETable::setConnection(TableConnection& connection) {

@@ -69,6 +69,8 @@ class TableConnection {
   virtual QEConnectedObject& treeNode() = 0;
   virtual TableSource& tableSource() = 0;
   virtual bool isOpenNow() = 0;  // looks whether a pending logon is done
+  // Throws QE_E_BUSY in the middle of a call that needs the connection and its tables as they are.
+  virtual void refuseWithinCalls() const = 0;
 
   // Every table that was made for this connection, whether hosts find it among its tables or not.
   virtual void addTable(CQETable* table) = 0;
