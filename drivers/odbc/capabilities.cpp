@@ -14,7 +14,7 @@ constexpr std::uint32_t allLinks = 0xFF;
 
 // SQLite's driver knows nothing of the joins that came with version 3.39.
 bool hasAllJoins(const Source& source) {
-  if (!source.hasLooseTypes()) return false;
+  if (!source.isSqlite()) return false;
   const std::u16string version = source.text(SQL_DBMS_VER);
   const std::vector<std::u16string_view> numbers = splitWords(version, u'.');
   return numbers.size() > 1 && numbers[0] == u"3" && leadingInteger(numbers[1]).value_or(0) >= 39;
@@ -51,8 +51,8 @@ std::optional<std::u16string> ask(std::shared_ptr<Source> source, std::u16string
 }  // namespace
 
 bool comparesTextsByLetter(const std::shared_ptr<Source>& source) {
-  const bool isPostgres = source->inventsDates();
-  if (!source->hasLooseTypes() && !isPostgres) return false;
+  const bool isPostgres = source->isPostgres();
+  if (!source->isSqlite() && !isPostgres) return false;
   // Users may have brought collations of their own. Turkish has two letters "i", each with a case of its own.
   const std::u16string_view query =
       isPostgres
@@ -117,16 +117,14 @@ Dialect describeDialect(const std::shared_ptr<Source>& shared) {
   dialect.joinTypes = joinTypes(source);
   dialect.maximumIdentifierLength = source.number(SQL_MAX_IDENTIFIER_LEN);
   dialect.hasColumnAliases = source.text(SQL_COLUMN_ALIAS) == u"Y";
-  dialect.hasLooseTypes = source.hasLooseTypes();
-  dialect.readsJson = dialect.hasLooseTypes && ask(shared, u"SELECT value FROM json_each('[\"\\u0027\"]')") == u"'";
-  dialect.infersTypes =
-      !dialect.hasLooseTypes && ask(shared, u"SELECT 1 WHERE CAST('0.5' AS MONEY) = '0.5'").has_value();
+  dialect.isSqlite = source.isSqlite();
+  dialect.readsJson = dialect.isSqlite && ask(shared, u"SELECT value FROM json_each('[\"\\u0027\"]')") == u"'";
+  dialect.infersTypes = !dialect.isSqlite && ask(shared, u"SELECT 1 WHERE CAST('0.5' AS MONEY) = '0.5'").has_value();
   // A literal that ends too early would let a value add to the command, so the source is asked what it makes of two
   // backslashes. Without an answer, a backslash is a plain character, as in standard SQL.
   dialect.hasBackslashEscapes = ask(shared, u"SELECT '\\\\'") == u"\\";
-  const std::u16string name = source.text(SQL_DBMS_NAME);
-  dialect.losesGroups = name == u"MariaDB" || name == u"MySQL";
-  dialect.hasStatistics = !source.hasLooseTypes();
+  dialect.losesGroups = source.isMariaDbOrMySql();
+  dialect.hasStatistics = !source.isSqlite();
   return dialect;
 }
 

@@ -101,7 +101,7 @@ TableLevels tableLevels(const Source& source) {
 }
 
 void checkIsReadable(const std::shared_ptr<Source>& source) {
-  if (!source->hasLooseTypes()) return;
+  if (!source->isSqlite()) return;
   Statement statement(source);
   statement.prepare(u"PRAGMA schema_version");
   statement.execute();

@@ -94,15 +94,15 @@ Column::Column(Statement& statement, SQLUSMALLINT ordinal, std::uint32_t wantedT
 
   const Source& source = statement.source();
   const auto plain = std::ranges::find(bufferTypes, valueType_, &BufferType::valueType);
-  isPadded_ = (type_.type == SQL_CHAR || type_.type == SQL_WCHAR) && !source.hasLooseTypes();
-  isGuidInCapitals_ = type_.type == SQL_GUID && source.inventsDates();  // only PostgreSQL's driver does so
-  mayHaveComma_ = isNumber(valueType_) && isNumber(ownType) && source.inventsDates();
+  isPadded_ = (type_.type == SQL_CHAR || type_.type == SQL_WCHAR) && !source.isSqlite();
+  isGuidInCapitals_ = type_.type == SQL_GUID && source.isPostgres();  // only PostgreSQL's driver does so
+  mayHaveComma_ = isNumber(valueType_) && isNumber(ownType) && source.isPostgres();
   // In some locales, MariaDB's driver loses the fraction of a decimal that it makes a floating number.
   const bool isDecimal = type_.type == SQL_DECIMAL || type_.type == SQL_NUMERIC;
   // The column may have got another type since the engine described it. ODBC drivers would cut its values to the wanted
   // type without a word; a text tells whether they fit. A truth value fits any number.
   const bool mayNotFit = ownType != valueType_ && !(ownType == QEBooleanValue && isNumber(valueType_));
-  const bool needsText = source.hasLooseTypes() || mayNotFit || (source.inventsDates() && isDateOrTime(valueType_)) ||
+  const bool needsText = source.isSqlite() || mayNotFit || (source.isPostgres() && isDateOrTime(valueType_)) ||
                          (isDecimal && valueType_ == QENumberValue);
   if (plain != std::end(bufferTypes) && !needsText) {
     bufferType_ = plain->type;

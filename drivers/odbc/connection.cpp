@@ -79,10 +79,10 @@ void refuseConditionsOnFormerNumbers(const Rowset& rows, const DbQueryDefinition
 // the source itself writes them as texts. SQLite's last digit isn't always right, so it writes more than a number has.
 std::u16string wholeValueOf(const Source& source, const Column& column, const std::u16string& name) {
   const SQLSMALLINT type = column.type().type;
-  if (source.hasLooseTypes() && column.valueType() == QENumberValue)
+  if (source.isSqlite() && column.valueType() == QENumberValue)
     return u"CASE typeof(" + name + u") WHEN 'real' THEN printf('%!.19g', " + name + u") ELSE " + name + u" END";
-  if (source.inventsDates() && type == SQL_TYPE_DATE) return u"CAST(" + name + u" AS VARCHAR)";
-  if (source.inventsDates() && type == SQL_TYPE_TIMESTAMP)
+  if (source.isPostgres() && type == SQL_TYPE_DATE) return u"CAST(" + name + u" AS VARCHAR)";
+  if (source.isPostgres() && type == SQL_TYPE_TIMESTAMP)
     return u"CAST(CAST(" + name + u" AS TIMESTAMP) AS VARCHAR)";  // without its zone
   return name;
 }
@@ -128,7 +128,7 @@ bool Connection::logon(const DbLogonInfo& logon, bool, std::u16string_view curre
   catalogue_.emplace(source_);
   serverName_ = target.sourceName();
   dialect_ = describeDialect(source_);
-  if (dialect_.hasLooseTypes) {
+  if (dialect_.isSqlite) {
     StoredValues::makeTable(source_);
     dialect_.isIndexed = askedOnce([this](const DbTableInfo& table, std::u16string_view column) {
       return std::ranges::any_of(catalogue_->indexes(table), [&](const Owned<DbIndexInfo>& index) {
@@ -166,7 +166,7 @@ std::optional<Owned<DbTableInfo>> Connection::fetchTableInfo(std::u16string_view
 
 std::vector<Owned<DbFieldInfo>> Connection::fetchTableFields(const DbTableInfo& table,
                                                              std::span<DbParameterInfo* const>, DbValue* const*) {
-  if (source_->hasLooseTypes()) return fieldsOfLooseTypes(table);
+  if (source_->isSqlite()) return fieldsOfLooseTypes(table);
   auto fields = catalogue_->fields(table);
   return fields.empty() ? describeResult(table) : std::move(fields);
 }
@@ -284,7 +284,7 @@ std::unique_ptr<DriverRowset> Connection::executeQuery(const DriverQuery& query)
   options.scrolls = query.options && (query.options->scrollableCursorRequired || query.options->bookmarksRequired);
   options.maximumRecords = query.options ? query.options->maximumRecords : 0;
   if (options.maximumRecords) statement->trySetAttribute(SQL_ATTR_MAX_ROWS, options.maximumRecords);
-  if (!sql.parameters.empty() && source_->hasLooseTypes()) {
+  if (!sql.parameters.empty() && source_->isSqlite()) {
     options.values = std::make_shared<StoredValues>(source_, sql.parameters);
     const auto reference = [&](std::size_t first, std::size_t count) {
       return options.values->reference(first, count);
@@ -292,7 +292,7 @@ std::unique_ptr<DriverRowset> Connection::executeQuery(const DriverQuery& query)
     sql = {writeQuery(dialect_, *query.definition, query.options, reference).text, {}};
   }
   if (!hasDefinition) {
-    if (source_->hasLooseTypes()) sql.text = askForTypes(*statement, sql.text, options.untyped);
+    if (source_->isSqlite()) sql.text = askForTypes(*statement, sql.text, options.untyped);
     if (source_->hidesRowsOf(sql.text)) sql.text = withAnnouncedRows(dialect_, sql.text);
   } else if (!callsProcedure(*query.definition)) {  // which gives all of its columns, in its own order
     for (const DbFieldInfo* field : std::span(query.definition->fields, query.definition->fieldCount)) {
@@ -301,7 +301,7 @@ std::unique_ptr<DriverRowset> Connection::executeQuery(const DriverQuery& query)
   }
   std::unique_ptr<Rowset> rows = runCommand(statement, std::move(sql), query, options);
   if (!rows) rows = std::make_unique<Rowset>(statement, options);
-  if (hasDefinition && query.type == QueryType_Tables && !source_->hasLooseTypes())
+  if (hasDefinition && query.type == QueryType_Tables && !source_->isSqlite())
     refuseConditionsOnFormerNumbers(*rows, *query.definition);
   return rows;
 }
@@ -331,7 +331,7 @@ std::unique_ptr<Rowset> Connection::run(const std::shared_ptr<Statement>& shared
   }
   if (statement.parameterCount() > parameters.size())  // PostgreSQL's driver may run it all the same
     throw DriverError(queryFailed, u"The command has a parameter without a value. Give each of them one.");
-  if (source_->inventsDates() || source_->hasLooseTypes()) executeForTexts(statement, sql.text, result);
+  if (source_->isPostgres() || source_->isSqlite()) executeForTexts(statement, sql.text, result);
   else statement.execute();
   // The first result has the rows, and the last one may be the output.
   std::unique_ptr<Rowset> rows, last;
@@ -357,7 +357,7 @@ std::unique_ptr<Rowset> Connection::run(const std::shared_ptr<Statement>& shared
 // 15 digits of a floating number, which then isn't the same to another source.
 void Connection::executeForTexts(Statement& statement, const std::u16string& text, Rowset::Options& result) {
   const auto mayNeedText = [&](std::uint32_t type) {
-    return source_->hasLooseTypes() ? type == QENumberValue : isDateOrTime(type);
+    return source_->isSqlite() ? type == QENumberValue : isDateOrTime(type);
   };
   if (!result.types.empty() && std::ranges::none_of(result.types, mayNeedText)) return statement.execute();
   statement.describe();
@@ -391,7 +391,7 @@ std::unique_ptr<Rowset> Connection::runCommand(const std::shared_ptr<Statement>&
                                                const DriverQuery& query, Rowset::Options& result) {
   const bool isCall = query.definition && callsProcedure(*query.definition);
   // PostgreSQL's driver finds no function with output, and loses dates of it.
-  if (isCall && source_->inventsDates() && hasOutput(*query.definition))
+  if (isCall && source_->isPostgres() && hasOutput(*query.definition))
     return runPlainCall(statement, query, result, {}, false);
   if (isCall && !sql.parameters.empty())
     sql = writeCall(dialect_, *query.definition, argumentTypes(source_, dialect_, *query.definition));
@@ -491,7 +491,7 @@ void Connection::parseExpressionOnServer(DbFieldInfo& field, std::span<DbTableIn
   const std::shared_ptr<Statement>& statement = execution.statement;
   const auto lock = source_->lock();
   Rowset::Options options;
-  if (source_->hasLooseTypes()) {
+  if (source_->isSqlite()) {
     text = askForTypes(*statement, text, options.untyped);
     statement->prepare(text);
     run(statement, {text, {}}, {}, options);

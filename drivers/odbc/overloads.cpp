@@ -75,7 +75,7 @@ std::size_t closeness(const std::shared_ptr<Source>& source, const Types& types,
 
 std::vector<std::u16string> argumentTypes(const std::shared_ptr<Source>& source, const Dialect& dialect,
                                           const DbQueryDefinition& call) try {
-  if (!source->inventsDates() || !call.parameterCount) return {};
+  if (!source->isPostgres() || !call.parameterCount) return {};
   const std::vector<Types> overloads = overloadsOf(source, dialect, *call.tables[0]);
   if (overloads.size() < 2) return {};
   const std::span parameters(call.parameters, call.parameterCount);

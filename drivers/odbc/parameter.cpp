@@ -198,7 +198,7 @@ void Parameter::takeDecimal(const Source& source, const DECIMAL& decimal) {
     return takePlain(SQL_C_SBIGINT, SQL_BIGINT, decimal.sign ? -value : value);
   }
   const std::string text = textOfDecimal(decimal);
-  if (source.hasLooseTypes()) {
+  if (source.isSqlite()) {
     double number = 0;
     std::from_chars(text.data(), text.data() + text.size(), number);
     return takePlain(SQL_C_DOUBLE, SQL_DOUBLE, number);
@@ -213,7 +213,7 @@ void Parameter::takeDecimal(const Source& source, const DECIMAL& decimal) {
 
 void Parameter::takeDateTime(const Source& source, std::uint32_t type, const DbDateTime& dateTime) {
   // SQLite compares dates and times as texts, and elsewhere ODBC's form of a time has no fraction.
-  const bool needsText = source.hasLooseTypes() || (type == QETimeValue && dateTime.nanoseconds);
+  const bool needsText = source.isSqlite() || (type == QETimeValue && dateTime.nanoseconds);
   if (needsText) return takeText(source, dateTimeText(type, dateTime));
   const SQL_DATE_STRUCT date = dateOf(dateTime);
   const SQL_TIME_STRUCT time = timeOf(dateTime);

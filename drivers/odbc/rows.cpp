@@ -23,7 +23,7 @@ Rows::Rows(std::shared_ptr<Statement> statement, const std::vector<Column>& colu
 
   hasOffset_ = statement_->trySetAttribute(SQL_ATTR_ROW_BIND_OFFSET_PTR, reinterpret_cast<SQLULEN>(&offset_));
   usesArrays_ = hasOffset_ && canReadAgain && (source.number(SQL_GETDATA_EXTENSIONS) & SQL_GD_BLOCK) &&
-                !source.hasLooseTypes() && std::ranges::none_of(columns_, &Column::isLong) &&
+                !source.isSqlite() && std::ranges::none_of(columns_, &Column::isLong) &&
                 statement_->trySetAttribute(SQL_ATTR_ROW_BIND_TYPE, block_.rowSize()) &&
                 statement_->trySetAttribute(SQL_ATTR_ROWS_FETCHED_PTR, reinterpret_cast<SQLULEN>(&rowsInArray_));
   if (usesArrays_) rowStates_.resize(block_.room());

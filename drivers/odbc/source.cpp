@@ -42,11 +42,11 @@ Source::Source(std::u16string_view connectionString)
   isOpen_ = true;
   givesUtf8_ = !isWide_ || givesUtf8InAnyLocale();
   const std::u16string name = text(SQL_DBMS_NAME);
-  hasLooseTypes_ = name == u"SQLite";
-  inventsDates_ = name == u"PostgreSQL";
+  isSqlite_ = name == u"SQLite";
+  isPostgres_ = name == u"PostgreSQL";
   isMariaDb_ = name == u"MariaDB";
-  isLikeMySql_ = isMariaDb_ || name == u"MySQL";
-  endsAtResultWithoutColumns_ = isLikeMySql_ && !takesSeveralCommandsInOneText();
+  isMySql_ = name == u"MySQL";
+  endsAtResultWithoutColumns_ = isMariaDbOrMySql() && !takesSeveralCommandsInOneText();
   endsPendingRows_ = number(SQL_MAX_CONCURRENT_ACTIVITIES) == 1 ||
                      number(SQL_CURSOR_ROLLBACK_BEHAVIOR, SQL_CB_PRESERVE) != SQL_CB_PRESERVE;
 }
@@ -104,7 +104,7 @@ bool Source::takesSeveralCommandsInOneText() const {
 bool Source::holdsUpOthers(std::u16string_view command) const {
   const bool isQuery = beginsWith(command, u"select") || beginsWith(command, u"with");
   const bool maySeparateSeveral = !endsAtResultWithoutColumns_ && command.find(u';') != command.npos;
-  return isLikeMySql_ && (!isQuery || maySeparateSeveral);
+  return isMariaDbOrMySql() && (!isQuery || maySeparateSeveral);
 }
 
 bool Source::hidesRowsOf(std::u16string_view command) const {
@@ -140,12 +140,12 @@ std::u16string Source::text(SQLUSMALLINT information) const {
 
 bool Source::usesCursors() const {
   SQLULEN uses = 0;
-  return inventsDates_ &&
+  return isPostgres_ &&
          SQL_SUCCEEDED(SQLGetConnectAttr(handle(), declareFetchAttribute, &uses, sizeof uses, nullptr)) && uses;
 }
 
 void Source::useCursors(bool uses) {
-  if (inventsDates_) SQLSetConnectAttr(handle(), declareFetchAttribute, reinterpret_cast<SQLPOINTER>(SQLULEN{uses}), 0);
+  if (isPostgres_) SQLSetConnectAttr(handle(), declareFetchAttribute, reinterpret_cast<SQLPOINTER>(SQLULEN{uses}), 0);
 }
 
 // SQLGetInfo writes 16 or 32 bits, depending on the information.

@@ -47,9 +47,10 @@ class Source {
 
   // SQLite keeps values of any type in any column. Its driver gives null for what isn't of the declared
   // type, and shortens what doesn't fit, unless it is asked for texts.
-  bool hasLooseTypes() const { return hasLooseTypes_; }
-  // PostgreSQL's driver gives today, or a part of it, for a date that it can't express, unless it is asked for texts.
-  bool inventsDates() const { return inventsDates_; }
+  bool isSqlite() const { return isSqlite_; }
+  // Its driver gives today, or a part of it, for a date that it can't express, unless it is asked for texts.
+  bool isPostgres() const { return isPostgres_; }
+  bool isMariaDbOrMySql() const { return isMariaDb_ || isMySql_; }
 
   // Whether PostgreSQL's driver reads what is executed next through a cursor. Others don't tell.
   bool usesCursors() const;
@@ -113,10 +114,10 @@ class Source {
   bool isOpen_ = false;
   bool isWide_ = true;
   bool givesUtf8_ = false;
-  bool hasLooseTypes_ = false;
-  bool inventsDates_ = false;
+  bool isSqlite_ = false;
+  bool isPostgres_ = false;
   bool isMariaDb_ = false;
-  bool isLikeMySql_ = false;
+  bool isMySql_ = false;
   bool endsAtResultWithoutColumns_ = false;
   bool endsPendingRows_ = false;
   mutable std::recursive_mutex calls_;

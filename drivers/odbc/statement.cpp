@@ -86,7 +86,7 @@ bool Statement::trySetAttribute(SQLINTEGER attribute, SQLULEN value) {
 }
 
 void Statement::prepare(std::u16string_view text) {
-  if (source_->hasLooseTypes() && text.find(u'*') != text.npos) readSchema(source_);
+  if (source_->isSqlite() && text.find(u'*') != text.npos) readSchema(source_);
   callWithTexts(SQLPrepareW, SQLPrepare, text);
   holdsUpOthers_ = source_->holdsUpOthers(text);
 }

@@ -75,7 +75,7 @@ std::u16string ComparisonWriter::compare(const FieldTest& test, const DbValue& v
     const std::uint32_t type = resultTypeOf(test.field);
     const std::uint32_t otherType = resultTypeOf(*other);
     const std::u16string operand = expressions_.operand(*other);
-    const bool areDateTexts = dialect_.hasLooseTypes && isDateOrTime(type) && isDateOrTime(otherType) && !forDisplay_;
+    const bool areDateTexts = dialect_.isSqlite && isDateOrTime(type) && isDateOrTime(otherType) && !forDisplay_;
     return areDateTexts ? compareDates(test.operand, type, comparison, operand, otherType)
                         : compared(test.operand, comparison, operand);
   }
@@ -130,7 +130,7 @@ std::u16string ComparisonWriter::isAmong(const FieldTest& test, const std::vecto
 
 // In a column without a type, such as a sum in a view, 5 isn't '5' but is read so.
 bool ComparisonWriter::mayHoldNumbers(const DbFieldInfo& field) const {
-  return dialect_.hasLooseTypes && field.valueType == QEStringValue && !forDisplay_;
+  return dialect_.isSqlite && field.valueType == QEStringValue && !forDisplay_;
 }
 
 // MariaDB looks a single number up in an index as the column would keep it, and finds 2 for 1.5. In a list of different
@@ -139,7 +139,7 @@ bool ComparisonWriter::mayBeRounded(const DbFieldInfo& field, const DbValue& val
   const std::uint32_t type = resultTypeOf(field);
   const bool isExact = isNumber(type) && type != QENumberValue;
   const bool isSingleNumber = value.valueKind == DbValueKind_Single && isNumber(value.valueType);
-  if (forDisplay_ || dialect_.hasLooseTypes || dialect_.infersTypes || !isExact || !isSingleNumber) return false;
+  if (forDisplay_ || dialect_.isSqlite || dialect_.infersTypes || !isExact || !isSingleNumber) return false;
   const double number = toDouble(value);
   return number != std::trunc(number);
 }
@@ -156,7 +156,7 @@ std::u16string ComparisonWriter::compareWith(const FieldTest& test, std::u16stri
 }
 
 const DbDateTime* ComparisonWriter::dateTextIn(const FieldTest& test, const DbValue& value) const {
-  const bool isDateText = dialect_.hasLooseTypes && !forDisplay_ && isDateOrTime(resultTypeOf(test.field)) &&
+  const bool isDateText = dialect_.isSqlite && !forDisplay_ && isDateOrTime(resultTypeOf(test.field)) &&
                           value.valueKind == DbValueKind_Single && isDateOrTime(value.valueType);
   return isDateText ? static_cast<const DbDateTime*>(value.data) : nullptr;
 }

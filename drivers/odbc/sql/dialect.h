@@ -27,10 +27,9 @@ struct Dialect {
   std::uint32_t joinTypes = innerJoin;
   std::uint32_t maximumIdentifierLength = 0;  // 0: unknown
   bool hasColumnAliases = false;
-  // Whether any column holds values of any type, as in SQLite. Dates are texts then (see date_texts.h), and
-  // numbers are read with 15 digits, except from columns of floating ones. Other sources take ODBC's escape clauses, as
-  // in {d '2026-12-31'}.
-  bool hasLooseTypes = false;
+  // In SQLite any column holds values of any type. Dates are texts there (see date_texts.h), and numbers are read with
+  // 15 digits, except from columns of floating ones. Other sources take ODBC's escape clauses, as in {d '2026-12-31'}.
+  bool isSqlite = false;
   bool readsJson = false;  // as SQLite does, which gives a list of many values in one text
   // Where dates are texts: whether an index begins with the column. May be empty.
   ColumnQuestion isIndexed;

@@ -75,7 +75,7 @@ ExpressionWriter::ExpressionWriter(const Dialect& dialect, const DbQueryDefiniti
     : dialect_(dialect),
       query_(query),
       forDisplay_(forDisplay),
-      hasDateTexts_(dialect.hasLooseTypes && !forDisplay),
+      hasDateTexts_(dialect.isSqlite && !forDisplay),
       parameterText_(std::move(parameterText)) {
   for (const DbTableInfo* table : std::span(query.tables, query.nTables)) aliasOf(*table);
 }
@@ -179,13 +179,13 @@ std::u16string ExpressionWriter::jsonValues(std::span<const DbValue* const> valu
 
 bool ExpressionWriter::isFull(std::size_t more) const {
   const std::size_t most = dialect_.infersTypes ? mostInferredParameters : mostParameters;
-  return !dialect_.hasLooseTypes && values_.size() + more > most;
+  return !dialect_.isSqlite && values_.size() + more > most;
 }
 
 // Where each parameter costs a query of its own (see StoredValues), whole numbers are quicker without.
 bool ExpressionWriter::isLiteral(const DbValue& value) const {
-  return forDisplay_ || (dialect_.hasLooseTypes && value.valueKind == DbValueKind_Single && value.data &&
-                         isWholeNumber(value.valueType));
+  return forDisplay_ ||
+         (dialect_.isSqlite && value.valueKind == DbValueKind_Single && value.data && isWholeNumber(value.valueType));
 }
 
 const DbValue* ExpressionWriter::valueOf(const DbParameterInfo& parameter) const {

@@ -79,7 +79,7 @@ std::optional<Interval> intervalOf(const Dialect& dialect, const DbValue& value,
     const auto& dateTime = *static_cast<const DbDateTime*>(value.data);
     if (type == QETimeValue || dateTime.date != noDbDate) return millisecondOf(dialect, dateTime, type);
   }
-  if (!dialect.hasLooseTypes || !isNumber(type) || !isNumber(value.valueType)) return std::nullopt;
+  if (!dialect.isSqlite || !isNumber(type) || !isNumber(value.valueType)) return std::nullopt;
   const double number = toDouble(value);
   if (number == 0 || !std::isfinite(number)) return std::nullopt;
   // Only whole numbers of 64 bits are kept and read with all their digits. A column of floating ones has none.

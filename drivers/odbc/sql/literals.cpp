@@ -49,7 +49,7 @@ std::u16string currencyLiteral(std::int64_t amount) {
 // Always quoted: 2026-12-31 would be a subtraction otherwise.
 std::u16string dateLiteral(const Dialect& dialect, std::uint32_t type, const DbDateTime& value) {
   const std::u16string text = dateTimeText(type, value);
-  if (dialect.hasLooseTypes) return textLiteral(dialect, text, true);
+  if (dialect.isSqlite) return textLiteral(dialect, text, true);
   const std::u16string_view kind = type == QEDateValue ? u"d" : type == QETimeValue ? u"t" : u"ts";
   return u"{" + std::u16string(kind) + u" '" + text + u"'}";
 }

@@ -309,7 +309,7 @@ TEST(SqlWriter, Literals) {
   const std::uint16_t yes = 1;
   const DbDateTime time{noDbDate, 3661, 250'000'000};
   Dialect other;
-  other.hasLooseTypes = true;
+  other.isSqlite = true;
   other.hasBackslashEscapes = true;
   struct {
     Owned<DbValue> value;
