@@ -100,7 +100,7 @@ class DriverConnection {
   virtual std::vector<Owned<DbNameList>> fetchTableQualifiers(const DbFetchTableOptions* options,
                                                               const DbNameList* parent);
   virtual std::vector<Owned<DbTableInfo>> fetchTableList(const DbFetchTableOptions* options,
-                                                         const DbNameList* qualifier, bool flag);
+                                                         const DbNameList* qualifier, bool onlyDirect);
   virtual std::optional<Owned<DbTableInfo>> fetchTableInfo(std::u16string_view name,
                                                            const DbFetchTableInfoOptions& options);
   virtual std::vector<TableAndFields> fetchChildTableAndFieldList(const DbTableInfo& parent);

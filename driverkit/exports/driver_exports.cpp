@@ -85,6 +85,7 @@ OpenRowset& openRowset(DbHandle handle) {
 }
 
 std::shared_ptr<OpenRowset> keepRowset(OpenRowset rowset) {
+  if (!rowset.rowset) throw DriverError(DbErr_Unexpected, u"The driver gave no rowset.");
   auto open = std::make_shared<OpenRowset>(std::move(rowset));
   const std::lock_guard lock(state().mutex);
   state().rowsets.emplace(handleOf(open.get()), open);

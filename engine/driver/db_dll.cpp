@@ -76,7 +76,7 @@ DbErr DbDll::initialize(Owned<DbErrorInfo>* error) {
   const DbErr started = DbInitialize(error);
   if (started == DbErr_NoError || started == DbErr_NotImplemented) return DbErr_NoError;
   UninitPerThread();
-  return started;
+  return started == DbErr_StillExecuting ? DbErr_Unexpected : started;  // a start can't go on later
 }
 
 DbErr DbDll::keepDriverInUse() const {
@@ -110,13 +110,16 @@ DbErr InitDbThreadPool() {
   return DbErr_NoError;
 }
 
+bool StopKeptDrivers() {
+  auto& kept = processWide<KeptDrivers>();
+  std::map<std::u16string, std::shared_ptr<DbDll>, LessNoCase> drivers;  // they stop after the lock's release
+  const std::lock_guard lock(kept.mutex);
+  drivers.swap(kept.byName);
+  return !drivers.empty();
+}
+
 DbErr TermDbThreadPool() {
-  {
-    auto& kept = processWide<KeptDrivers>();
-    std::map<std::u16string, std::shared_ptr<DbDll>, LessNoCase> drivers;
-    const std::lock_guard lock(kept.mutex);
-    drivers.swap(kept.byName);
-  }  // they stop here, after the lock's release and before their threads
+  StopKeptDrivers();  // before their threads
   DriverThreadPool::instance().stop();
   return DbErr_NoError;
 }

@@ -3,6 +3,7 @@
 #include <tvplatform/values.h>
 
 #include <atomic>
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -171,9 +172,10 @@ class DbDll : public std::enable_shared_from_this<DbDll> {
   // those before the first that failed.
   std::size_t readValues(DbHandle rowset, std::span<const BoundColumn> columns, std::span<Variant* const> values);
   // Several records in one call: appends their values, record after record. When one can't be read, this answers why,
-  // and the next call goes on behind it.
+  // and the next call goes on behind it. The record that is read when the time is up is the last one.
   DbErr readRecords(DbHandle rowset, DbReadDirection direction, bool isFirstRead, std::span<const BoundColumn> columns,
-                    std::size_t maximum, std::vector<Variant>& values, Owned<DbErrorInfo>* error = nullptr);
+                    std::size_t maximum, std::vector<Variant>& values, Owned<DbErrorInfo>* error = nullptr,
+                    std::optional<std::chrono::steady_clock::time_point> deadline = {});
 
   // ---- The rest ----
 
@@ -256,6 +258,9 @@ class DbDll : public std::enable_shared_from_this<DbDll> {
 // Starts and stops the driver threads, for the first session and after the last one.
 DbErr InitDbThreadPool();
 DbErr TermDbThreadPool();
+// Ends the use of drivers that are costly to start, which otherwise lasts as long as there are driver threads. False
+// when there are none.
+bool StopKeptDrivers();
 
 // Compares file names only.
 bool IsSameDllFile(const DbDll& dbDll, std::u16string_view path);

@@ -660,11 +660,11 @@ std::size_t DbDll::readValues(DbHandle rowset, std::span<const BoundColumn> colu
 
 DbErr DbDll::readRecords(DbHandle rowset, DbReadDirection direction, bool isFirstRead,
                          std::span<const BoundColumn> columns, std::size_t maximum, std::vector<Variant>& values,
-                         Owned<DbErrorInfo>* error) {
+                         Owned<DbErrorInfo>* error, std::optional<std::chrono::steady_clock::time_point> deadline) {
   std::size_t whole = values.size();  // records
   const auto readAll = [&](const auto& readRecord, const auto& readValue) -> DbErr {
     const std::size_t end = whole + maximum * columns.size();
-    for (; whole < end; whole = values.size()) {
+    while (whole < end) {
       DbErr status = readRecord();
       if (status != DbErr_NoError) return status;
       for (const BoundColumn& column : columns) {
@@ -674,6 +674,8 @@ DbErr DbDll::readRecords(DbHandle rowset, DbReadDirection direction, bool isFirs
       }
       direction = DbRead_Next;
       isFirstRead = false;
+      whole = values.size();
+      if (deadline && std::chrono::steady_clock::now() > *deadline) break;
     }
     return DbErr_NoError;
   };

@@ -15,8 +15,9 @@ using namespace std::chrono_literals;
 
 constexpr std::size_t largestPool = 1 << 16;
 
-// Long enough not to count what each batch costs, and short enough to wait for.
-constexpr auto shortBatch = 100us, longBatch = 400us;
+// Long enough not to count what each batch costs, and short enough to wait for. A driver that suddenly becomes slow
+// ends its batch at the last limit.
+constexpr auto shortBatch = 100us, longBatch = 400us, longestBatch = 2000us;
 
 }  // namespace
 
@@ -77,7 +78,7 @@ bool DbRecordPool::readNext() noexcept {
     Batch& batch = read.emplace_back();
     batch.values.reserve(count * columns_.size());
     return dbDll_->readRecords(rowset_, direction_, direction_ == DbRead_First, columns_, count, batch.values,
-                               &batch.error);
+                               &batch.error, start + longestBatch);
   });
   if (read.empty()) {
     abandon();

@@ -26,6 +26,7 @@ struct Capability {
 
 constexpr std::uint32_t everyBit = 0xFFFFFFFF;
 
+// Each one needs a row in semlar_view/view_capabilities.cpp, too.
 constexpr Capability capabilities[] = {
     {Group::always, DbInfo_CanConnectAsync, capability::canConnectAsync, 217},
     {Group::always, DbInfo_CanOpenDataFiles, capability::canOpenDataFiles, 164},

@@ -117,7 +117,12 @@ DriverLayerUse::DriverLayerUse() {
 
 DriverLayerUse::~DriverLayerUse() {
   auto& sessions = processWide<Sessions>();
-  const std::lock_guard guard(sessions.mutex);
+  std::unique_lock guard(sessions.mutex);
+  // While this thread waits for a driver to stop, it runs what was posted to it, which may make sessions.
+  for (bool mayHaveDrivers = true; mayHaveDrivers && sessions.count == 1; guard.lock()) {
+    guard.unlock();
+    mayHaveDrivers = StopKeptDrivers();
+  }
   if (--sessions.count > 0) return;
   for (auto& object : sessions.hostEnvironment) ComPtr<IUnknown>::take(object.exchange(nullptr));
   TermDbThreadPool();

@@ -39,7 +39,7 @@ TVPLATFORM_API HRESULT enumerate(IConnectionPoint* point, IEnumConnectionPoints*
 
 // Put into a class's list of interfaces, lets hosts advise sinks for Events and the class fire them:
 //
-//   fire(&_IQEConnectionEvents::ConnectComplete, this, QEEventStatusOk);
+//   fire(&_IQEConnectionEvents::ConnectComplete, this, QEEventStatus_Ok);
 template <class Events>
 class EventSource : public IConnectionPointContainer {
  public:
@@ -55,14 +55,20 @@ class EventSource : public IConnectionPointContainer {
  protected:
   bool mayHaveSinks() const { return point_.slotCount() > 0; }
 
-  // Calls every sink, whatever the ones before it answered, and gives the last one's answer. Sinks
-  // may call back, advise and unadvise meanwhile.
+  // Calls every sink, whatever the ones before it answered, and gives the last one's answer; one that throws has
+  // answered E_FAIL. Sinks may call back, advise and unadvise meanwhile.
   template <class... Parameters>
   HRESULT fire(HRESULT (Events::*event)(Parameters...), std::type_identity_t<Parameters>... arguments) {
     HRESULT result = S_OK;
-    for (std::size_t slot = 0, slots = point_.slotCount(); slot < slots; ++slot)
-      if (const ComPtr<IUnknown> sink = point_.sink(slot))
+    for (std::size_t slot = 0, slots = point_.slotCount(); slot < slots; ++slot) {
+      const ComPtr<IUnknown> sink = point_.sink(slot);
+      if (!sink) continue;
+      try {
         result = (static_cast<Events*>(sink.get())->*event)(arguments...);
+      } catch (...) {
+        result = E_FAIL;
+      }
+    }
     return result;
   }
 

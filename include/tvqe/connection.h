@@ -61,7 +61,8 @@ enum QETableTypeEnum : std::int32_t;
 enum QEParameterDirectionEnum : std::int32_t;
 enum QEOpenRowsetOptionEnum : std::int32_t;
 
-// One data source, reached through one database driver.
+// One data source, reached through one database driver. While it is closed it lists no tables. One that was never
+// opened may have no driver yet, and says so, or that it can't do what it is asked, in place of "closed".
 struct IQEConnection : IQEBase {
   using Parent = IQEBase;
   static constexpr GUID iid = tv::guid("B7E86067-329E-11D4-AAA2-00902741F1FC");
@@ -71,6 +72,7 @@ struct IQEConnection : IQEBase {
   virtual HRESULT put_DatabaseDLL(BSTR name) = 0;
   virtual HRESULT get_DatabaseType(BSTR* type) = 0;
   virtual HRESULT get_ServerName(BSTR* name) = 0;
+  // Each Open, also one that fails, puts other objects in the place of these properties: take them anew.
   virtual HRESULT get_LogonProperties(IQEProperties** properties) = 0;
   // The logon properties as one text: "Database DLL=odbc;DSN=sales;UserID=guest". A value with semicolons,
   // or with blanks at its ends, stands in double quotes; none can hold a double quote, for which there are
@@ -105,7 +107,7 @@ struct IQEConnection : IQEBase {
   // values are one value or an array: IQEParameterValue objects, which go by the names of their parameters, and plain
   // values, which the other places take in their order. Texts need quotes in the command; without them they are names,
   // where names can stand, or numbers. A text that could change the command is refused (E_INVALIDARG). A list stands
-  // without quotes: "WHERE id IN {?ids}".
+  // without quotes: "WHERE id IN {?ids}". A name without a value is sent as it stands: '{?name}' is a text then.
   // Behind anything that dialects of SQL may read differently ($$, nested remarks, q'...'), and in the texts of DO,
   // PREPARE and EXECUTE IMMEDIATE, a text must be a number, NULL, TRUE or FALSE. The engine can't check what a function
   // or procedure does with a text that it is given, such as running it.

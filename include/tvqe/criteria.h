@@ -11,7 +11,7 @@ enum QERangeNodeTypeEnum : std::int32_t {
   QERange_FieldRangeNode = 3,  // one condition on a field
 };
 
-// Each odd operator is followed by its negation.
+// An even number negates the operator before it.
 enum QERangeOperatorEnum : std::int32_t {
   QESelectIfEqual = 1,
   QESelectIfNotEqual = 2,

@@ -152,8 +152,9 @@ DbErr DbUpdateLogonInfo(DbHandle connection, const DbLogonInfo* logon, DbLogonIn
 DbErr DbFetchTableQualifiers(DbHandle connection, const DbFetchTableOptions* options, const DbNameList* parent,
                              DbNameList*** qualifiers, std::uint32_t* count, DbErrorInfo** error);
 DbErr DbFreeTableQualifiers(std::uint32_t count, DbNameList** qualifiers);
+// `onlyDirect`: without the tables that are in a further level below the qualifier.
 DbErr DbFetchTableList(DbHandle connection, const DbFetchTableOptions* options, const DbNameList* qualifier,
-                       std::uint16_t flag, DbTableInfo*** tables, std::uint32_t* count, DbErrorInfo** error);
+                       std::uint16_t onlyDirect, DbTableInfo*** tables, std::uint32_t* count, DbErrorInfo** error);
 DbErr DbFreeTableList(std::uint32_t* count, DbTableInfo** tables);  // the count comes by its address here
 DbErr DbFetchTableInfo(DbHandle connection, const char16_t* name, DbTableInfo** table, DbErrorInfo** error);
 DbErr DbFetchTableInfoEx(DbHandle connection, const char16_t* name, const DbFetchTableInfoOptions* options,

@@ -115,8 +115,8 @@ static_assert(sizeof(DbSizeOnlyRecord) == 8);
 
 struct DbFetchTableInfoOptions {
   std::uint32_t structSize = 16;
-  std::uint32_t value = 0;
-  std::uint16_t flag = 0;
+  std::uint32_t value = 0;  // the QETableTypeEnum of a table that is looked for again; 0: of any type
+  std::uint16_t flag = 0;   // that table's MaintainPre9Behaviour
   std::uint16_t padding[3] = {};
 };
 static_assert(sizeof(DbFetchTableInfoOptions) == 16 && offsetof(DbFetchTableInfoOptions, flag) == 8);
@@ -143,6 +143,8 @@ struct DbTableInfo {
   std::uint32_t tableType = 1;  // QETableTypeEnum
   char16_t* alias = nullptr;
   std::uint16_t isFlat = 0;
+  // 1: the source itself can join the table with others of its connection, and select and sort its rows. Of a source
+  // without a query language it must be 0; then the engine does all that. Else rows come unsorted and with doubles.
   std::uint16_t isLinkable = 0;
   char16_t* externalIndexes = nullptr;
   std::uint16_t maintainPre9Behaviour = 0;

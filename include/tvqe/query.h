@@ -54,7 +54,7 @@ struct IQESortFields : IQEBase {
                               &IQESortFields::GetSortInfo>;
 };
 
-// Keeps the groups with the largest or the smallest summaries.
+// Keeps the groups with the largest or the smallest summaries. Rows of procedures and commands aren't cut.
 struct IQETopNInfo : IQEBase {
   using Parent = IQEBase;
   static constexpr GUID iid = tv::guid("3C1B6E52-8D0F-4E0B-9A57-6B4E1D2C7F10");
@@ -69,7 +69,7 @@ struct IQETopNInfo : IQEBase {
   virtual HRESULT put_NumberToDo(std::int32_t number) = 0;
   virtual HRESULT get_IncludeTies(VARIANT_BOOL* includeTies) = 0;
   virtual HRESULT put_IncludeTies(VARIANT_BOOL includeTies) = 0;
-  virtual HRESULT get_IncludeOthers(VARIANT_BOOL* includeOthers) = 0;
+  virtual HRESULT get_IncludeOthers(VARIANT_BOOL* includeOthers) = 0;  // true: all groups come, and none is marked
   virtual HRESULT put_IncludeOthers(VARIANT_BOOL includeOthers) = 0;
 
   using Members =
@@ -169,6 +169,8 @@ struct IQEQueryInfo : IQEBase {
   // Hosts fill these lists in place.
   virtual HRESULT get_RequiredFields(IQEFields** fields) = 0;
   virtual HRESULT get_SortFields(IQESortFields** fields) = 0;
+  // With these, rows that are equal in all required fields become one. A report that shows details leaves them out and
+  // sorts by its groups.
   virtual HRESULT get_GroupFields(IQEFields** fields) = 0;
   virtual HRESULT get_ParameterInputValues(IQEParameterValues** values) = 0;
   // The condition on rows, and that on groups. get_RangeInfo gives E_FAIL when none was set.
@@ -180,10 +182,12 @@ struct IQEQueryInfo : IQEBase {
   virtual HRESULT get_JoinInfo(IQEJoinNode** join) = 0;
   virtual HRESULT put_JoinInfo(IQEJoinNode* join) = 0;
   virtual HRESULT get_Links(IQELinks** links) = 0;
+  // Over several connections, texts that differ in letter case are distinct.
   virtual HRESULT get_SelectDistinctRecords(VARIANT_BOOL* selectDistinct) = 0;
   virtual HRESULT put_SelectDistinctRecords(VARIANT_BOOL selectDistinct) = 0;
   // Over several connections, QEOpenRowset_CreateComposite gives one flat list of the joined rows. Without it the
-  // rowset has the rows of one sub-query only, and the others are its child rowsets.
+  // rowset has the rows of one sub-query only, and the others are its child rowsets; conditions with fields of several
+  // connections are left out then.
   virtual HRESULT OpenRowset(QEOpenRowsetOptionEnum options, IQERowset** rowset) = 0;
   // The commands that the sources would get: one text, or an array with a text for each sub-query.
   virtual HRESULT BuildCommands(VARIANT_BOOL forDisplay, VARIANT* commands) = 0;

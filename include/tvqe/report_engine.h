@@ -14,7 +14,8 @@ struct IQTVNames : IUnknown {
   virtual HRESULT get_Name(std::int32_t position, BSTR* name) = 0;
 };
 
-// Named values, texts and further bags.
+// Named values, texts and further bags; get_Value answers all three. For a missing name it answers S_OK and an empty
+// value.
 struct IQTVPropertyBag : IUnknown {
   static constexpr GUID iid = tv::guid("74EEBC42-6C5D-11D3-9172-00902741EE7C");
   static constexpr GUID classId = tv::guid("9EBF9EC1-76DF-4732-87AD-007CD43A785B");

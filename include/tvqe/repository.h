@@ -137,7 +137,7 @@ struct IFieldReference : IUnknown {
   virtual HRESULT get_ReferencedField(IFieldDefinition** field) = 0;
 };
 
-// A column of the table that the field's IRepositoryObject::get_ParentCUID names.
+// A column of the table that the field's IRepositoryObject::get_ParentCUID names. It needs a CUID of its own.
 struct IDatabaseFieldDefinition : IFieldDefinition {
   using Parent = IFieldDefinition;
   static constexpr GUID iid = tv::guid("F9D46A4C-8B4D-4D65-8CBB-3E589158D980");
@@ -323,6 +323,8 @@ struct IViewMetaData : IUnknown {
 struct ITableModelMetaData : IUnknown {
   virtual HRESULT GetUsedFields(IFormulaFieldDefinition* formula, VARIANT_BOOL isDeep,
                                 IRepositoryCollection<IFieldDefinition>** fields) = 0;
+  // Columns and formulas of the tables below the view, not the view's own fields: IQEQueryInfo::get_HiddenFields leaves
+  // out those that answer IFieldReference, and the host couldn't apply the filter.
   virtual HRESULT GetFilterFields(IRowFilter* filter, std::int32_t option,
                                   IRepositoryCollection<IFieldDefinition>** fields) = 0;
 };
@@ -351,6 +353,7 @@ struct IFormulaEvaluator : IUnknown {
 struct IMetaDataSession : IUnknown {
   static constexpr GUID iid = tv::guid("FAAA84D7-AEDB-4578-A87F-C6E5534266DF");
 
+  // The engine asks for kind 1 only, an IRepositoryView, by the id that CreateSemlarViewConnection was given.
   virtual HRESULT LoadObject(std::int32_t kind, BSTR id, std::int32_t option, IUnknown** object) = 0;
   virtual HRESULT GetViewMetaData(IRepositoryView* view, IViewMetaData** metaData) = 0;
   // `object` is a view or a table model.

@@ -126,9 +126,9 @@ struct IQERowsetColumn : IQEBase {
 
   virtual HRESULT get_Rowset(IQERowset** rowset) = 0;
   virtual HRESULT get_Field(IQEField** field) = 0;
-  // The value in the current row; VT_EMPTY for null. 64-bit integers are VT_DECIMAL, blobs are arrays of bytes, and a
-  // time without a date is a VT_DATE on day -656600. What the field's type can't hold may come in another one, such as
-  // the date "infinity" as a text: look at `vt`, or use VariantChangeType.
+  // The value in the current row; VT_EMPTY for null. Texts come without the blanks at their end. 64-bit integers are
+  // VT_DECIMAL, blobs are arrays of bytes, and a time without a date is a VT_DATE on day -656600. What the field's type
+  // can't hold may come in another one, such as the date "infinity" as a text: look at `vt`, or use VariantChangeType.
   virtual HRESULT get_Value(VARIANT* value) = 0;
   virtual HRESULT get_UsingClientBindingInfo(VARIANT_BOOL* usesBinding) = 0;
   virtual HRESULT get_IsCurrentValueNull(VARIANT_BOOL* isNull) = 0;

@@ -55,7 +55,13 @@ struct IQESessionSaver : IQEBase {
 };
 
 // Makes the saved objects again, in the loader's session. Take them between Load and LoadFinished. Connections come
-// back closed: give them their passwords and open them.
+// back closed: give them their passwords and open them. Before a report is changed or moved, mind two things:
+// - To a query, two connections to the same data are two sources: without a link, each row of one meets each row of the
+//   other. If the session has the data open already, call IQESession::FindMatchingConnection with the loaded connection
+//   and go on with the match.
+// - Tables are saved with their qualified names, which name the database where that is a server's. So a query that is
+//   opened on another database fails, or still reads the former one. To move it, open the connection and, for each
+//   loaded table, put its Name as OverriddenQualifiedTableName, call Resync, and put a null name back.
 struct IQESessionLoader : IQEBase {
   using Parent = IQEBase;
   static constexpr GUID iid = tv::guid("3C1B6E61-8D0F-4E0B-9A57-6B4E1D2C7F10");

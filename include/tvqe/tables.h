@@ -141,6 +141,7 @@ struct IQETable : IQEBase {
   virtual HRESULT MakeCopy(IQETable** table) = 0;
   virtual HRESULT MakeField(BSTR name, BSTR description, QEValueTypeEnum type, QEFieldKindEnum kind, std::int32_t size,
                             std::int32_t attributes, IQEField** field) = 0;
+  // Also for a parameter that a condition compares with: one that was made otherwise can't be saved.
   virtual HRESULT MakeParameter(BSTR name, BSTR description, QEParameterDirectionEnum direction, QEValueTypeEnum type,
                                 std::int32_t size, std::int32_t attributes, VARIANT_BOOL isNullable,
                                 VARIANT_BOOL allowsMultipleValues, VARIANT_BOOL allowsRanges, VARIANT defaultValue,
@@ -152,6 +153,7 @@ struct IQETable : IQEBase {
   virtual HRESULT get_MaintainPre9Behaviour(VARIANT_BOOL* option) = 0;
   virtual HRESULT put_MaintainPre9Behaviour(VARIANT_BOOL option) = 0;
   virtual HRESULT ResyncParameters(QEChangeTypeEnum* tableChanges, QEChangeTypeEnum* parameterChanges) = 0;
+  // By this name the source knows the table, in place of QualifiedName; null for none. Saved with the table.
   virtual HRESULT get_OverriddenQualifiedTableName(BSTR* name) = 0;
   virtual HRESULT put_OverriddenQualifiedTableName(BSTR name) = 0;
   virtual HRESULT MakeFieldWithId(BSTR id, BSTR name, BSTR description, QEValueTypeEnum type, QEFieldKindEnum kind,
@@ -166,6 +168,7 @@ struct IQETable : IQEBase {
                            QEChangeTypeEnum* fieldChanges, QEChangeTypeEnum* parameterChanges,
                            QEChangeTypeEnum* indexChanges, QEResyncOptionEnum options) = 0;
   virtual HRESULT get_RowsetWithBindingInfo(VARIANT bindings, VARIANT parameterValues, IQERowset** rowset) = 0;
+  // The table keeps its qualified name, which may lead to the former database (see IQESessionLoader).
   virtual HRESULT ChangeConnection(IQEConnection* connection) = 0;
   virtual HRESULT get_ChildTables(IQETables** tables) = 0;
   virtual HRESULT get_Properties(IQEProperties** properties) = 0;

@@ -207,6 +207,7 @@ class Connection final : public DriverConnection {
   }
   std::unique_ptr<DriverRowset> executeQuery(const DriverQuery& query) override {
     if (script().onQuery) script().onQuery(query);
+    if (script().forgetsRowset) return nullptr;
     if (query.type != QueryType_CommandText && query.definition && query.definition->nTables > 0) {
       return std::make_unique<Rowset>(findTable(textOf(query.definition->tables[0]->name)), query.definition);
     }

@@ -72,6 +72,8 @@ struct Script {
   std::function<void(std::uint32_t direction, bool isFirstRead)> onRead;
   std::function<void(const tv::DriverQuery&)> onQuery;  // of executions and of commands to be built
 
+  bool forgetsRowset = false;  // of every query
+
   std::vector<std::vector<const void*>> executionArguments;  // of DbExecuteQuery, where they stand
 
   // Every call, in order.

@@ -128,7 +128,9 @@ DbErr DriverRows::readWantedValues() {
     Column& column = columns_[columnAt(i)];
     if (!column.clientBuffer.empty() || !(fetchesSequentially_ || column.wasRequested)) continue;
     const DbErr status = dbDll_->readColumn(rowset_.get(), column.bound(), column.value.emplace(), &readError_);
-    if (status != DbErr_NoError) return status == DbErr_NoMoreRecords ? DbErr_Unexpected : status;
+    if (status == DbErr_NoError) continue;
+    column.value.reset();  // or it would be taken for a null
+    return status == DbErr_NoMoreRecords ? DbErr_Unexpected : status;
   }
   return DbErr_NoError;
 }

@@ -75,7 +75,9 @@ HRESULT CQERowset::Cancel() {
     if (state() == QERowsetClosed) throw QEException(E_FAIL, message::rowsetIsClosed);
     state_ = QERowsetClosed;
     forgetKeptValues();
-    return callSource([&] { return source_->cancel(); }) ? S_OK : report(E_NOTIMPL);
+    if (!callSource([&] { return source_->cancel(); })) return report(E_NOTIMPL);
+    if (state() == QERowsetClosed) closeRow();
+    return S_OK;
   });
 }
 
@@ -87,6 +89,7 @@ HRESULT CQERowset::Close() {
     state_ = QERowsetClosed;
     forgetKeptValues();
     callSource([&] { source_->close(); });
+    closeRow();
     if (!children_) return;
     for (const auto& child : itemsOf<IQERowset>(children_.get()))
       if (ask(child.get(), &IQERowset::get_State, QERowsetClosed) != QERowsetClosed) ThrowIfFailed(child->Close());
@@ -256,6 +259,7 @@ HRESULT CQERowset::get_RowCount(std::int32_t* count) {
 
 const Variant* CQERowset::readValue(std::size_t column, Variant& value) {
   if (hasRow()) refuseWhileSourceWorks();
+  if (position_ == Position::Closed) failAsClosed();
   if (const Variant* const kept = keptValue(column)) return kept;
   value.clear();
   if (hasRow()) callSource([&] { source_->read(column, value); });

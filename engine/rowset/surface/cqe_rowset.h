@@ -143,7 +143,7 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
  private:
   friend class RowsetWalk;
 
-  enum class Position { None, BeforeFirst, Row, BehindLast };
+  enum class Position { None, BeforeFirst, Row, BehindLast, Closed };
 
   void cleanUp() override;
 
@@ -154,6 +154,7 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   }
   void closed(QEEventStatusEnum status) override {
     state_ = QERowsetClosed;
+    closeRow();
     tell(&_IQERowsetEvents::Closed, this, status);
   }
   std::u16string_view rowsetName() const override { return description_.name; }
@@ -179,6 +180,10 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   void forgetKeptValues() {
     row_ += hasKeptValues_;
     keptRow_ = nullptr;
+  }
+  // The source has nothing to read any more.
+  void closeRow() {
+    if (hasRow()) position_ = Position::Closed;
   }
   bool isBusy() const { return RunningCall::isWithin(this, source_.get()); }
   // Refuses a call that would take away the row on which a running call works.

@@ -199,6 +199,21 @@ TEST_F(RecordPoolTest, GivesTheFirstRecordBeforeThereAreOthers) {
   EXPECT_EQ(reader.expect(1, 9), DbErr_NoMoreRecords);
 }
 
+TEST_F(RecordPoolTest, GivesRecordsWithoutTheRestOfTheirBatchWhenTheDriverBecomesSlow) {
+  driver_->tables = {numbers(10'000)};
+  driver_->recordsCalls = false;
+  Event released;
+  int reads = 0;
+  driver_->onRead = [&](auto, auto) {
+    if (++reads > 5000) std::this_thread::sleep_for(5ms);
+    if (reads == 5010) released.wait();
+  };
+  const auto dbDll = use(driver_, 10'000);
+  NumbersReader reader(dbDll, openRowset(dbDll));
+  for (int i = 0; i < 5005; ++i) ASSERT_EQ(reader.read(), DbErr_NoError);
+  released.set();
+}
+
 std::chrono::microseconds usedTime() {
   rusage usage{};
   getrusage(RUSAGE_SELF, &usage);

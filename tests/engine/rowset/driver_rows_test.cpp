@@ -248,6 +248,11 @@ TEST_F(DriverRowsTest, FailsWhenTheDriverSucceedsWithoutARowset) {
     EXPECT_EQ(stateOf(rowset.get()), QERowsetClosed);
     EXPECT_EQ(executions(), ++unfinishedExecutions);
   }
+  driver->failures.clear();
+  driver->forgetsRowset = true;
+  EXPECT_TRUE(FAILED(command()->MoveFirst()));
+  EXPECT_NE(errorText().find(u"no rowset"), std::u16string::npos);
+  ++unfinishedExecutions;
 }
 
 TEST_F(DriverRowsTest, GoesOnBehindARowThatCantBeRead) {
@@ -261,6 +266,18 @@ TEST_F(DriverRowsTest, GoesOnBehindARowThatCantBeRead) {
   EXPECT_TRUE(FAILED(rowset->MoveNext()));
   EXPECT_EQ(rowset->MoveFirst(), S_OK);
   EXPECT_EQ(number(rowset.get()), 1);
+}
+
+TEST_F(DriverRowsTest, NeverTakesAValueThatCantBeReadForANull) {
+  const auto rowset = command();
+  ASSERT_EQ(rowset->MoveFirst(), S_OK);
+  EXPECT_EQ(number(rowset.get()), 1);  // from now on it is read with the row
+  driver->failures.insert({"DbReadVariantColumnValue", DriverError(1000, u"A bad value.")});
+  EXPECT_TRUE(FAILED(rowset->MoveNext()));
+  Variant value;
+  for (int look = 0; look < 2; ++look) EXPECT_TRUE(FAILED(column(rowset.get(), 0)->get_Value(&value)));
+  driver->failures.clear();
+  EXPECT_EQ(number(rowset.get()), 2);
 }
 
 // In blocks of records, where a bad one keeps its place.

@@ -193,8 +193,9 @@ TEST_F(RowsetMoves, ClosedRowsetOnlyOpensAgain) {
   VARIANT_BOOL flag = VARIANT_FALSE;
   Variant value;
   for (const HRESULT result :
-       {rowset->MoveNext(), rowset->MovePrevious(), rowset->MoveLast(), rowset->get_EOF(&flag), rowset->get_BOF(&flag),
-        rowset->get_Bookmark(&value), rowset->put_Bookmark(Variant(1)), rowset->Cancel(), rowset->Close()}) {
+       {column(rowset.get(), 0)->get_Value(&value), rowset->MoveNext(), rowset->MovePrevious(), rowset->MoveLast(),
+        rowset->get_EOF(&flag), rowset->get_BOF(&flag), rowset->get_Bookmark(&value), rowset->put_Bookmark(Variant(1)),
+        rowset->Cancel(), rowset->Close()}) {
     EXPECT_EQ(result, E_FAIL);
     EXPECT_EQ(errorText(), u"This operation is not valid for a closed rowset.");
   }

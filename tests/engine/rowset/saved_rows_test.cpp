@@ -323,7 +323,7 @@ class ValueSink final : public ComObject<_IQERowsetColumnEvents> {
 TEST_F(SavedRowsTest, SinksCannotTakeRowsAway) {
   auto data = numbers({1, 2, 3, 4});
   const auto save = [&](QESaveFormatEnum format, int parts) {
-    return [=, this](const ComPtr<CQERowset>& rowset) {
+    return [=](const ComPtr<CQERowset>& rowset) {
       Variant saved;
       EXPECT_EQ(rowset->Encapsulate({}, format, 0, static_cast<QEEncapsulateRowsetOptionEnum>(parts), &saved), S_OK);
       return describeValue(saved);

@@ -334,6 +334,20 @@ TEST_F(Connection, SinkMayCloseTheConnectionItself) {
   EXPECT_EQ(driver->countCalls("DbLogoffServer"), 1);
 }
 
+TEST_F(Connection, ClosesWhateverItsSinksThrow) {
+  connection->Open(QEOpenConnection_Default);
+  sink->onEvent = [](IQEConnection*) { throw std::runtime_error("A host's mistake."); };
+  EXPECT_EQ(connection->Close(), S_OK);
+  EXPECT_EQ(state(connection.get()), QEConnectionClosed);
+  EXPECT_EQ(driver->countCalls("DbLogoffServer"), 1);
+}
+
+TEST_F(Connection, FailsToOpenWhenTheDriversStartGoesOn) {
+  driver->failures.insert({"DbInitialize", DriverError(DbErr_StillExecuting, u"")});
+  EXPECT_TRUE(FAILED(connection->Open(QEOpenConnection_Default)));
+  EXPECT_EQ(state(connection.get()), QEConnectionClosed);
+}
+
 TEST_F(Connection, SinkMayLogOnAgainWhenAPendingLogonFails) {
   driver->pendingLogons = 1;
   connection->Open(QEOpenConnection_Asynchronous);
@@ -445,6 +459,27 @@ TEST_F(Connection, DriversGetTheFirstObjectsOfTheHostsEnvironment) {
       EXPECT_EQ(askedByDriver(code), static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(objects[0].get())));
     }
   }
+}
+
+TEST_F(Connection, LastSessionMayEndWhileAnotherOneIsMade) {
+  const ScriptedDriver costly(ScriptedDriver::Exports::AllBut, {}, "tvdb_jdbc.dll");  // stops with the last session
+  put(u"DLL Search Path", Variant(costly.searchPath()));
+  connection->put_DatabaseDLL(Bstr(costly.name()).get());
+  open();
+  connection.reset();
+  int sessions = 0;
+  costly->onCall = [&, host = currentThreadId()](std::string_view entryPoint) {
+    if (entryPoint != "DbTerminate") return;
+    Event done;
+    postToThread(host, [&] {
+      sessions += make<CQESession>() ? 1 : 0;
+      done.set();
+    });
+    done.wait();
+  };
+  session.reset();
+  EXPECT_EQ(sessions, 1);
+  costly->onCall = nullptr;
 }
 
 TEST_F(Connection, SessionSettingsReachNewDriverObjects) {
