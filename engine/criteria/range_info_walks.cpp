@@ -40,6 +40,20 @@ std::vector<ComPtr<IQERangeInfoNode>> statedNodesOf(IQERangeInfoNode* node) {
 
 namespace {
 
+void collectConditions(IQERangeInfoNode* node, std::vector<ComPtr<IQERangeInfoNode>>& conditions, int level) {
+  switch (ask(node, &IQERangeInfoNode::get_NodeType, QERange_AndNode)) {
+    case QERange_AndNode:
+    case QERange_OrNode:
+      for (const auto& child : statedNodesOf(node)) collectConditions(child.get(), conditions, nextTreeLevel(level));
+      break;
+    case QERange_FieldRangeNode:
+      conditions.emplace_back(node);
+      break;
+    case QERange_UnspecifiedNode:
+      break;
+  }
+}
+
 void findFeatures(IQERangeInfoNode* node, RangeInfoFeatures& features, int level) {
   switch (ask(node, &IQERangeInfoNode::get_NodeType, QERange_AndNode)) {
     case QERange_OrNode:
@@ -59,6 +73,12 @@ void findFeatures(IQERangeInfoNode* node, RangeInfoFeatures& features, int level
 }
 
 }  // namespace
+
+std::vector<ComPtr<IQERangeInfoNode>> conditionsOf(IQERangeInfoNode* criteria) {
+  std::vector<ComPtr<IQERangeInfoNode>> conditions;
+  if (criteria) collectConditions(criteria, conditions, 0);
+  return conditions;
+}
 
 RangeInfoFeatures FindRangeInfoFeatures(IQERangeInfoNode* criteria) {
   RangeInfoFeatures features;

@@ -25,6 +25,9 @@ std::vector<ComPtr<IQERangeInfoNode>> childNodesOf(IQERangeInfoNode* node);
 // All but those that state nothing: what everyone reads who wants to know the rows.
 std::vector<ComPtr<IQERangeInfoNode>> statedNodesOf(IQERangeInfoNode* node);
 
+// The conditions of criteria, without the nodes that join them. Null criteria have none. Throws QEException.
+std::vector<ComPtr<IQERangeInfoNode>> conditionsOf(IQERangeInfoNode* criteria);
+
 // What a source must be able to do to test the criteria.
 struct RangeInfoFeatures {
   bool hasOrNode = false;

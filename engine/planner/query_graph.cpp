@@ -1,5 +1,7 @@
 #include "planner/query_graph.h"
 
+#include <numeric>
+
 #include "core/connection_properties.h"
 #include "criteria/cqe_join_node.h"
 #include "criteria/cqe_link_node.h"
@@ -8,9 +10,11 @@
 namespace tv {
 
 QueryGraph::QueryGraph(const QueryParts& query, const SessionLink& session) : session_(session), links_(query.links) {
-  for (const auto& table : CollectQueryTables(query, false)) numberOf(table);
-  wantedCount_ = tables_.size();
-  if (wantedCount_ == 0) return;
+  const FieldSet fields = CollectReadFields(query);
+  for (const auto& field : fields.objects()) tablesOf(field.get());
+  if (tables_.empty()) return;
+  wanted_.resize(tables_.size());
+  std::iota(wanted_.begin(), wanted_.end(), 0);
   for (std::size_t i = 0; i < links_->size(); ++i) {
     IQELink* const link = links_->item(i);
     graph_.links.push_back({.from = endOf(ask(link, &IQELink::get_FromField).get()),
@@ -19,6 +23,7 @@ QueryGraph::QueryGraph(const QueryParts& query, const SessionLink& session) : se
                             .comparison = ask(link, &IQELink::get_LinkOperator, QEUnknownLink),
                             .enforced = ask(link, &IQELink::get_EnforceJoin, QETableJoinEnforcedNotEnforced)});
   }
+  uniteSameTables(query);
 }
 
 // A link with an expression goes by its first table.
@@ -55,7 +60,7 @@ std::size_t QueryGraph::numberOf(ComPtr<IQEConnection> connection) {
 
 TableSet QueryGraph::wantedTables() const {
   TableSet wanted(tables_.size());
-  for (std::size_t i = 0; i < wantedCount_; ++i) wanted.add(i);
+  for (const std::size_t table : wanted_) wanted.add(table);
   return wanted;
 }
 

@@ -19,6 +19,8 @@ class QueryGraph {
   const TableGraph& tables() const { return graph_; }
   TableSet wantedTables() const;
   const ComPtr<IQETable>& table(std::size_t number) const { return tables_[number]; }
+  // These have the number of the named one.
+  const std::vector<SameTable>& sameTables() const { return sameTables_; }
   const ComPtr<IQEConnection>& connectionOf(std::size_t table) const;
   const SourceAbilities& abilitiesOf(std::size_t table) const;
 
@@ -43,11 +45,16 @@ class QueryGraph {
   std::size_t numberOf(ComPtr<IQEConnection> connection);
   std::size_t endOf(IQEField* field);
 
+  // Defined in query_graph_same_tables.cpp.
+  void uniteSameTables(const QueryParts& query);
+  std::vector<std::size_t> relatedParts(const QueryParts& query);
+
   const SessionLink& session_;
   const ComPtr<CQELinks> links_;
   TableGraph graph_;
-  std::size_t wantedCount_ = 0;
+  std::vector<std::size_t> wanted_;
   std::vector<ComPtr<IQETable>> tables_;
+  std::vector<SameTable> sameTables_;
   std::vector<Connection> connections_;
   std::unordered_map<IUnknown*, std::size_t> tableNumbers_;
   std::unordered_map<IUnknown*, std::vector<std::size_t>> fieldTables_;

@@ -115,6 +115,7 @@ class Planner {
     for (const std::size_t table : tables.tables) placeOfTable_[table] = &places_.back();
 
     QueryParts& query = node->query->parts();
+    query.sameTables = graph_.sameTables();
     const ComPtr<IQETable>& onlyTable = graph_.table(lastTable);
     query.type = tables.join ? QueryType_Tables : queryTypeOf(onlyTable.get());
     if (tables.join) {

@@ -40,12 +40,23 @@ class Preparation {
 
  private:
   void addTables() {
-    prepared_.usedTables = CollectQueryTables(query_, true);
+    UniqueObjects<IQETable> named;
+    for (const auto& table : CollectQueryTables(query_, true)) {
+      const auto same = std::ranges::find(query_.sameTables, table, &SameTable::table);
+      named.add(same == query_.sameTables.end() ? table : same->named);
+    }
+    prepared_.usedTables = named.objects();
     const auto& tables = prepared_.usedTables;
     std::vector<Owned<DbTableInfo>> records;
     for (const auto& table : tables) records.push_back(TableToDbTableInfo(table.get()));
     definition_.tables = releaseList(std::move(records), definition_.nTables);
     for (std::size_t i = 0; i < tables.size(); ++i) prepared_.tables.emplace(tables[i].get(), definition_.tables[i]);
+    for (const auto& [table, named] : query_.sameTables) {
+      const auto record = prepared_.tables.find(named.get());
+      if (record == prepared_.tables.end()) continue;  // it is in another part of the host's query
+      prepared_.tables.emplace(table.get(), record->second);
+      prepared_.usedTables.push_back(table);
+    }
   }
 
   // Drivers get the tables in the order of the join tree when it has all of them.

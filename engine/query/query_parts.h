@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "criteria/cqe_link.h"
 #include "criteria/cqe_sort_fields.h"
@@ -11,6 +12,12 @@
 #include "session/tables/cqe_parameter_values.h"
 
 namespace tv {
+
+// Two objects that are one table to a query. Drivers get the named one.
+struct SameTable {
+  ComPtr<IQETable> table;
+  ComPtr<IQETable> named;
+};
 
 // What a query info holds: what hosts describe, and what only the engine knows of a query.
 struct QueryParts {
@@ -40,6 +47,7 @@ struct QueryParts {
   std::u16string commandText;
   bool evaluateCriteriaInEngine = true;
   bool caseSensitiveStringData = false;
+  std::vector<SameTable> sameTables;
 
  private:
   static ComPtr<CQEFields> newFields(const SessionLink& session) {

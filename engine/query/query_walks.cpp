@@ -36,28 +36,15 @@ void collectValueFields(const VARIANT& value, FieldSet& fields, bool includePara
   }
 }
 
-void collectFields(IQERangeInfoNode* node, FieldSet& fields, bool includeParameters, int level) {
-  switch (ask(node, &IQERangeInfoNode::get_NodeType, QERange_AndNode)) {
-    case QERange_AndNode:
-    case QERange_OrNode:
-      for (const auto& child : statedNodesOf(node))
-        collectFields(child.get(), fields, includeParameters, nextTreeLevel(level));
-      break;
-    case QERange_FieldRangeNode:
-      if (const auto field = ask(node, &IQERangeInfoNode::get_Field)) {
-        addField(field.get(), fields, includeParameters);
-        collectValueFields(ask(node, &IQERangeInfoNode::get_Value), fields, includeParameters, level);
-      }
-      break;
-    case QERange_UnspecifiedNode:
-      break;
-  }
-}
-
 }  // namespace
 
 void CollectRangeInfoFields(IQERangeInfoNode* criteria, FieldSet& fields, bool includeParameters) {
-  if (criteria) collectFields(criteria, fields, includeParameters, 0);
+  for (const auto& condition : conditionsOf(criteria)) {
+    const auto field = ask(condition.get(), &IQERangeInfoNode::get_Field);
+    if (!field) continue;
+    addField(field.get(), fields, includeParameters);
+    collectValueFields(ask(condition.get(), &IQERangeInfoNode::get_Value), fields, includeParameters, 0);
+  }
 }
 
 void CollectQueryDependents(const QueryParts& query, FieldSet& fields, bool includeDetailFields,
@@ -99,16 +86,21 @@ bool isLost(IQEParameter* parameter) {
   return table && !findItem<IQEParameter>(ask(table.get(), &IQETable::get_Parameters).get(), Variant(parameter));
 }
 
-std::vector<ComPtr<IQETable>> CollectQueryTables(const QueryParts& query, bool includeJoinInfoTables) {
+FieldSet CollectReadFields(const QueryParts& query) {
   FieldSet fields;
   CollectQueryDependents(query, fields, true, false);
-  UniqueObjects<IQETable> tables;
-  for (const auto& field : fields.objects()) AddFieldTables(field.get(), tables);
   for (std::size_t i = 0; i < query.topNInfos->size(); ++i) {
     IQETopNInfo* const info = query.topNInfos->item(i);
-    AddFieldTables(ask(info, &IQETopNInfo::get_GroupField).get(), tables);
-    AddFieldTables(ask(info, &IQETopNInfo::get_SummaryField).get(), tables);
+    fields.add(ask(info, &IQETopNInfo::get_GroupField));
+    fields.add(ask(info, &IQETopNInfo::get_SummaryField));
   }
+  return fields;
+}
+
+std::vector<ComPtr<IQETable>> CollectQueryTables(const QueryParts& query, bool includeJoinInfoTables) {
+  const FieldSet fields = CollectReadFields(query);
+  UniqueObjects<IQETable> tables;
+  for (const auto& field : fields.objects()) AddFieldTables(field.get(), tables);
   if (includeJoinInfoTables && query.joinInfo)
     for (const auto& table : CollectJoinTreeTables(query.joinInfo.get())) tables.add(table);
   return tables.objects();

@@ -30,7 +30,9 @@ void CollectQueryDependents(const QueryParts& query, FieldSet& fields, bool incl
 // The fields that criteria test, and those that they compare with. Null criteria have none.
 void CollectRangeInfoFields(IQERangeInfoNode* criteria, FieldSet& fields, bool includeParameters);
 
-// The tables of the query's fields, then those that only its join tree names.
+// The fields by which the query reads from tables.
+FieldSet CollectReadFields(const QueryParts& query);
+// The tables of these fields, then those that only its join tree names.
 std::vector<ComPtr<IQETable>> CollectQueryTables(const QueryParts& query, bool includeJoinInfoTables);
 // Whether its table hasn't got the parameter any more. A procedure can't run with one that it has lost.
 bool isLost(IQEParameter* parameter);

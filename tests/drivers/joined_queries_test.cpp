@@ -53,6 +53,8 @@ struct JoinedQueries : SourceUnderTest {
   ComPtr<IQEField> field(std::size_t table, std::size_t column) {
     ComPtr<IQETable> found;
     ComPtr<IQEField> field;
+    // From now on other objects stand for the same tables.
+    if (number(0, 19) == 0) ask(connections[sides[table]].get(), &IQEConnection::get_Tables)->Refresh();
     ask(connections[sides[table]].get(), &IQEConnection::get_Tables)->get_Item(Variant(tableName(table)), found.put());
     ask(found.get(), &IQETable::get_Fields)->get_Item(Variant(columnNames[column]), field.put());
     EXPECT_TRUE(field);
@@ -165,8 +167,9 @@ struct JoinedQueries : SourceUnderTest {
     if (FAILED(query->OpenRowset(QEOpenRowset_CreateComposite, rowset.put()))) return {{u"no rowset"}};
     const auto columns = ask(rowset.get(), &IQERowset::get_Columns);
     std::vector<ComPtr<IQERowsetColumn>> wanted;
+    const auto required = itemsOf<IQEField>(ask(query.get(), &IQEQueryInfo::get_RequiredFields).get());
     for (std::size_t i = 0; i < tables * columnsOfEach; ++i) {
-      const auto position = Variant(field(i / columnsOfEach, i % columnsOfEach).get());
+      const auto position = Variant(required[i].get());
       EXPECT_EQ(columns->get_Item(position, wanted.emplace_back().put()), S_OK);
     }
     Rows rows;

@@ -2,6 +2,8 @@
 
 #include <tvqe/saving.h>
 
+#include <algorithm>
+
 #include "drivers/host_connection.h"
 #include "engine/rowset/rowset_reading.h"
 
@@ -30,7 +32,7 @@ struct SavedQueries : HostConnection {
   }
 
   // Its tables are on the open connection, since no file has the password.
-  ComPtr<IQEQueryInfo> reloaded() {
+  ComPtr<IQEQueryInfo> reloaded(bool findsMatch = false) {
     const Bstr file((directory_.path() / "saved").u16string());
     ComPtr<IQESessionSaver> saver;
     ComPtr<IQESessionLoader> loader;
@@ -42,6 +44,11 @@ struct SavedQueries : HostConnection {
     EXPECT_EQ(loader->Load(QESaveFormat_Default), S_OK);
     ComPtr<IQEQueryInfo> loaded;
     for (const auto& object : itemsOf<IQEBase>(ask(loader.get(), &IQESessionLoader::get_PersistedObjects).get())) {
+      if (const auto connection = tv::query<IQEConnection>(object); connection && findsMatch) {
+        ComPtr<IQEConnection> match;
+        session_->FindMatchingConnection(connection.get(), QEMatchConnection_Default, match.put());
+        EXPECT_EQ(match, hostConnection_);
+      }
       if (const auto table = tv::query<IQETable>(object)) table->ChangeConnection(hostConnection_.get());
       if (const auto found = tv::query<IQEQueryInfo>(object)) loaded = found;
     }
@@ -118,6 +125,239 @@ TEST_F(SavedQueries, FindANamelessColumnOfACommand) {
   describeFields(table);
   require(table, u"Expr1002");
   expectBeforeAndAfterLoading({u"11", u"22", u"33"});  // a command gives all of its columns
+}
+
+// To a loaded query, a host adds what it finds in the connection's own list. "people" are asked for with their "sales".
+struct ExtendedQueries : SavedQueries {
+  using Fields = std::vector<ComPtr<IQEField>>;
+  const ComPtr<IQEConnection> second = connect();
+  using HostConnection::hostConnection_, HostConnection::link, HostConnection::session_;
+
+  ExtendedQueries() {
+    makeTable(u"people", u"id INTEGER, boss INTEGER, name VARCHAR(10)");
+    makeTable(u"sales", u"person INTEGER, total INTEGER");
+    makeTable(u"notes", u"person INTEGER, note VARCHAR(10)");
+    run(u"INSERT INTO people VALUES (1, NULL, 'Ann'), (2, 1, 'Bob'), (3, 1, 'Cid')");
+    run(u"INSERT INTO sales VALUES (1, 10), (2, 20), (2, 30)");
+    run(u"INSERT INTO notes VALUES (1, 'one'), (2, 'two')");
+  }
+  void describe() {
+    query.reset();
+    session_->CreateQueryInfo(query.put());
+    require(listed(u"people"), u"name");
+    require(listed(u"sales"), u"total");
+    link(query, field(u"people.id"), field(u"sales.person"));
+  }
+
+  ComPtr<IQETable> listed(std::u16string_view name) {
+    ComPtr<IQETable> table;
+    if (explores) {
+      ComPtr<IQEExplorerNode> node;
+      ask(session_.get(), &IQESession::get_DatabaseExplorer)->FindNode(Variant(hostConnection_.get()), node.put());
+      table = tableBelow(node, name);
+      EXPECT_TRUE(table);
+      return table;
+    }
+    EXPECT_EQ(ask(hostConnection_.get(), &IQEConnection::get_Tables)->get_Item(Variant(name), table.put()), S_OK);
+    return table;
+  }
+  static ComPtr<IQETable> tableBelow(const ComPtr<IQEExplorerNode>& node, std::u16string_view name) {
+    for (const auto& child : itemsOf<IQEExplorerNode>(ask(node.get(), &IQEExplorerNode::get_ChildNodes).get())) {
+      const bool isTable = ask(child.get(), &IQEExplorerNode::get_Type) == QEExplorerNode_Table;
+      auto table = isTable ? ask(child.get(), &IQEExplorerNode::get_table) : tableBelow(child, name);
+      if (ask(table.get(), &IQETable::get_Name) == name) return table;
+    }
+    return nullptr;
+  }
+  static ComPtr<IQEField> fieldOf(const ComPtr<IQETable>& table, std::u16string_view name) {
+    ComPtr<IQEField> field;
+    EXPECT_EQ(ask(table.get(), &IQETable::get_Fields)->get_Item(Variant(name), field.put()), S_OK);
+    return field;
+  }
+  // Of a listed table: "people.id".
+  ComPtr<IQEField> field(std::u16string_view name) {
+    const std::size_t dot = name.find(u'.');
+    return fieldOf(listed(name.substr(0, dot)), name.substr(dot + 1));
+  }
+  ComPtr<IQEField> ofQuery(std::int32_t position) {
+    ComPtr<IQEField> field;
+    ask(query.get(), &IQEQueryInfo::get_RequiredFields)->get_Item(Variant(position), field.put());
+    return field;
+  }
+
+  void show(const ComPtr<IQEField>& field) { ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(field.get()); }
+  void showOnly(const Fields& fields) {
+    const auto required = ask(query.get(), &IQEQueryInfo::get_RequiredFields);
+    for (int i = 0; i < 2; ++i) required->Remove(Variant(0));
+    for (const auto& field : fields) required->Add(field.get());
+  }
+  ComPtr<IQERangeInfoNode> condition(const ComPtr<IQEField>& field, QERangeOperatorEnum is, const Variant& value) {
+    ComPtr<IQERangeInfoNode> node;
+    session_->CreateRangeInfoNode(node.put());
+    node->put_Field(field.get());
+    node->put_Operator(is);
+    node->put_Value(value);
+    return node;
+  }
+  ComPtr<IQEField> sum(const ComPtr<IQEField>& field) {
+    ComPtr<IQESummaryField> sum;
+    session_->CreateSummaryField(sum.put());
+    sum->put_SummarizedField(field.get());
+    return tv::query<IQEField>(sum);
+  }
+
+  bool explores = false;
+
+  // The values of the required fields.
+  std::vector<Texts> rows() {
+    ComPtr<IQERowset> rowset;
+    if (FAILED(query->OpenRowset(QEOpenRowset_CreateComposite, rowset.put()))) return {{u"failed"}};
+    std::vector<ComPtr<IQERowsetColumn>> columns;
+    for (const auto& field : itemsOf<IQEField>(ask(query.get(), &IQEQueryInfo::get_RequiredFields).get()))
+      ask(rowset.get(), &IQERowset::get_Columns)->get_Item(Variant(field.get()), columns.emplace_back().put());
+    std::vector<Texts> rows;
+    while (!ask(rowset.get(), &IQERowset::get_EOF, VARIANT_TRUE)) {
+      for (rows.emplace_back(); const auto& column : columns)
+        rows.back().push_back(VariantToString(ask(column.get(), &IQERowsetColumn::get_Value)));
+      if (FAILED(rowset->MoveNext())) return {{u"no next row"}};
+    }
+    std::ranges::sort(rows);
+    return rows;
+  }
+};
+
+struct Extension {
+  const char* name;
+  void (*extend)(ExtendedQueries& on);
+  std::vector<Texts> rows;
+};
+
+const Extension extensions[] = {
+    {"a column",
+     [](ExtendedQueries& on) { on.show(on.field(u"people.id")); },
+     {{u"Ann", u"10", u"1"}, {u"Bob", u"20", u"2"}, {u"Bob", u"30", u"2"}}},
+    {"a condition",
+     [](ExtendedQueries& on) {
+       on.query->put_RangeInfo(on.condition(on.field(u"people.id"), QESelectIfEqual, Variant(2)).get());
+     },
+     {{u"Bob", u"20"}, {u"Bob", u"30"}}},
+    {"one of two conditions",
+     [](ExtendedQueries& on) {
+       const auto either = on.condition(on.ofQuery(1), QESelectIfEqual, Variant(20));
+       either->AppendORedCriteria(on.condition(on.field(u"people.id"), QESelectIfEqual, Variant(1)).get());
+       on.query->put_RangeInfo(either.get());
+     },
+     {{u"Ann", u"10"}, {u"Bob", u"20"}}},
+    {"the order",
+     [](ExtendedQueries& on) {
+       ask(on.query.get(), &IQEQueryInfo::get_SortFields)->Add(on.field(u"sales.total").get(), VARIANT_FALSE);
+       ask(on.query.get(), &IQEQueryInfo::get_QueryOptions)->put_MaxRecordsToRead(1);
+     },
+     {{u"Bob", u"30"}}},
+    {"an expression",
+     [](ExtendedQueries& on) {
+       ComPtr<IQEExpressionField> next;
+       on.hostConnection_->CreateExpressionField(Bstr(u"people.id + 1").get(), Bstr(u"next").get(), QEInt32sValue, 4, 0,
+                                                 0, next.put());
+       ask(next.get(), &IQEExpressionField::get_Tables)->Add(on.listed(u"people").get());
+       on.show(tv::query<IQEField>(next));
+     },
+     {{u"Ann", u"10", u"2"}, {u"Bob", u"20", u"3"}, {u"Bob", u"30", u"3"}}},
+    {"a table that a listed one leads to",
+     [](ExtendedQueries& on) {
+       on.show(on.field(u"notes.note"));
+       on.link(on.query, on.field(u"people.id"), on.field(u"notes.person"));
+     },
+     {{u"Ann", u"10", u"one"}, {u"Bob", u"20", u"two"}, {u"Bob", u"30", u"two"}}},
+    {"a table of another connection",
+     [](ExtendedQueries& on) {
+       ComPtr<IQETable> notes;
+       ask(on.second.get(), &IQEConnection::get_Tables)->get_Item(Variant(u"notes"), notes.put());
+       on.show(on.field(u"sales.person"));
+       on.link(on.query, on.field(u"people.id"), on.fieldOf(notes, u"person"));
+       on.query->put_RangeInfo(on.condition(on.fieldOf(notes, u"note"), QESelectIfEqual, Variant(u"two")).get());
+     },
+     {{u"Bob", u"20", u"2"}, {u"Bob", u"30", u"2"}}},
+    {"nothing but listed fields",
+     [](ExtendedQueries& on) {
+       on.showOnly({on.field(u"people.id"), on.field(u"sales.total")});
+     },
+     {{u"1", u"10"}, {u"2", u"20"}, {u"2", u"30"}}},
+    {"groups and a condition on them",
+     [](ExtendedQueries& on) {
+       const auto name = on.ofQuery(0);
+       on.showOnly({name, on.sum(on.field(u"sales.total"))});
+       ask(on.query.get(), &IQEQueryInfo::get_GroupFields)->Add(on.field(u"people.name").get());
+       on.query->put_GroupRangeInfo(
+           on.condition(on.sum(on.field(u"sales.total")), QESelectIfGreaterThan, Variant(10)).get());
+     },
+     {{u"Bob", u"50"}}},
+    {"the largest group",
+     [](ExtendedQueries& on) {
+       const auto name = on.ofQuery(0);
+       on.showOnly({name, on.sum(on.ofQuery(1))});
+       ask(on.query.get(), &IQEQueryInfo::get_GroupFields)->Add(name.get());
+       ComPtr<IQETopNInfo> top;
+       on.session_->CreateTopNInfo(top.put());
+       top->put_GroupField(on.field(u"people.name").get());
+       top->put_SummaryField(tv::query<IQESummaryField>(on.sum(on.field(u"sales.total"))).get());
+       top->put_NumberToDo(1);
+       ask(on.query.get(), &IQEQueryInfo::get_TopNInfos)->Add(top.get());
+     },
+     {{u"Bob", u"50"}}},
+    // ---- Joined with itself ----
+    {"a copy without an alias of its own",
+     [](ExtendedQueries& on) {
+       ComPtr<IQETable> boss;
+       on.listed(u"people")->MakeCopy(boss.put());
+       on.show(on.fieldOf(boss, u"name"));
+       on.link(on.query, on.field(u"people.boss"), on.fieldOf(boss, u"id"));
+     },
+     {{u"Bob", u"20", u"Ann"}, {u"Bob", u"30", u"Ann"}}},
+    {"a copy with an alias",
+     [](ExtendedQueries& on) {
+       ComPtr<IQETable> boss;
+       on.listed(u"people")->MakeCopy(boss.put());
+       boss->put_Alias(Bstr(u"boss").get());
+       on.show(on.fieldOf(boss, u"name"));
+       on.link(on.query, on.field(u"people.boss"), on.fieldOf(boss, u"id"));
+     },
+     {{u"Bob", u"20", u"Ann"}, {u"Bob", u"30", u"Ann"}}},
+    {"all pairs with a condition on both",
+     [](ExtendedQueries& on) {
+       ComPtr<IQETable> other;
+       on.listed(u"people")->MakeCopy(other.put());
+       on.show(on.fieldOf(other, u"name"));
+       on.query->put_RangeInfo(
+           on.condition(on.fieldOf(other, u"id"), QESelectIfGreaterThan, Variant(on.field(u"people.id").get())).get());
+     },
+     {{u"Ann", u"10", u"Bob"}, {u"Ann", u"10", u"Cid"}, {u"Bob", u"20", u"Cid"}, {u"Bob", u"30", u"Cid"}}},
+    {"a copy that a third table leads to",
+     [](ExtendedQueries& on) {
+       ComPtr<IQETable> buyer;
+       on.listed(u"people")->MakeCopy(buyer.put());
+       on.show(on.fieldOf(buyer, u"name"));
+       on.link(on.query, on.field(u"people.id"), on.field(u"notes.person"));
+       on.link(on.query, on.field(u"notes.person"), on.fieldOf(buyer, u"boss"));
+     },
+     {{u"Ann", u"10", u"Bob"}, {u"Ann", u"10", u"Cid"}}},
+};
+
+// While the query is made it has one object for each table; the others ways bring a second one.
+TEST_F(ExtendedQueries, HaveOneTableForListedAndLoadedFields) {
+  enum Way { made, refreshed, loaded, matched, explored };
+  for (const Extension& extension : extensions) {
+    for (const Way way : {made, refreshed, loaded, matched, explored}) {
+      SCOPED_TRACE(std::string(extension.name) + ", way " + std::to_string(way));
+      explores = false;
+      describe();
+      explores = way == explored;
+      if (way == refreshed) ask(hostConnection_.get(), &IQEConnection::get_Tables)->Refresh();
+      if (way >= loaded) query = reloaded(way == matched);
+      extension.extend(*this);
+      EXPECT_EQ(rows(), extension.rows);
+    }
+  }
 }
 
 }  // namespace

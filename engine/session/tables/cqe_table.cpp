@@ -147,7 +147,7 @@ Owned<DbTableInfo> CQETable::toRecord() {
   setText(record->name, table_.name);
   setText(record->description, table_.description);
   setText(record->qualifiedName, sourceName());
-  setText(record->alias, table_.alias.empty() ? table_.name : table_.alias);
+  setText(record->alias, aliasInCommands());
   setText(record->externalIndexes, table_.externalIndexes);
   setText(record->fileName, table_.fileName);
   record->tableType = table_.type;
@@ -302,6 +302,7 @@ HRESULT CQETable::MakeCopy(IQETable** table) {
     const auto copy = rowset_ ? ComPtr<CQETable>::take(new CQETable(sessionLink(), rowset_, *parent(),
                                                                     keptConnection_.get(), std::move(description)))
                               : make<CQETable>(*connection_, std::move(description));
+    copy->isCopy_ = true;
     copy->overriddenQualifiedName_ = overriddenQualifiedName_;
     copy->rowsetCommandText_ = rowsetCommandText_;
     if (properties_) copy->properties_ = properties_->clone(sessionLink());

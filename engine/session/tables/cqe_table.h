@@ -121,6 +121,9 @@ class CQETable final : public EngineTreeObject<IQETable, Persistent> {
   // Its command's rows, run for the caller alone. Null for a table without a command, or with one that may change
   // something and has run already.
   ComPtr<IQERowset> runCommand(const VARIANT& bindings, const VARIANT& parameterValues);
+  const std::u16string& sourceName() const;  // by which the driver knows it
+  const std::u16string& aliasInCommands() const { return table_.alias.empty() ? table_.name : table_.alias; }
+  bool isCopy() const { return isCopy_; }
   // Of a rowset that got another name.
   void rename(const std::u16string& name);
   // As the driver gets to see it.
@@ -137,8 +140,6 @@ class CQETable final : public EngineTreeObject<IQETable, Persistent> {
   void join(TableConnection& connection);
   TableConnection& connection() const;  // throws without one
   bool isConnectionOpen() const { return connection_ && connection_->isOpenNow(); }
-
-  const std::u16string& sourceName() const;  // by which the driver knows it
 
   // Whether there is a source to ask for members; otherwise the table has those that are made by hand.
   bool hasSource() const;
@@ -168,6 +169,7 @@ class CQETable final : public EngineTreeObject<IQETable, Persistent> {
   std::u16string overriddenQualifiedName_;
   std::u16string rowsetCommandText_;
   bool maintainPre9Behaviour_ = false;
+  bool isCopy_ = false;  // made by MakeCopy
   ComPtr<CQEProperties> properties_;
   TableFields fields_{*this};
   TableParameters parameters_{*this};

@@ -360,6 +360,57 @@ TEST_F(QueryPlans, ExpressionsNeedTheirTablesInOneNode) {
   EXPECT_EQ(plan(), "error 246");
 }
 
+// One node reads them, two don't.
+TEST_F(QueryPlans, ObjectsWithTheSameNameAndAliasAreOneTable) {
+  struct ObjectCase {
+    const char* difference;
+    QETableTypeEnum type;
+    const char16_t* name;
+    const char16_t* alias;
+    bool isOnOtherConnection;
+    std::string plan;
+  };
+  for (const ObjectCase& object : {
+           ObjectCase{"none", QETableType_BaseTable, u"A", u"A", false, "Ax x"},
+           ObjectCase{"replaced by a view", QETableType_View, u"A", u"A", false, "Ax x"},
+           ObjectCase{"a procedure", QETableType_StoredProc, u"A", u"A", false, "Ax {x}"},
+           ObjectCase{"a command", QETableType_RowsetTable, u"A", u"A", false, "Ax {x}"},
+           ObjectCase{"name", QETableType_BaseTable, u"B", u"A", false, "Ax {x}"},
+           ObjectCase{"alias", QETableType_BaseTable, u"A", u"B", false, "Ax {x}"},
+           ObjectCase{"connection", QETableType_BaseTable, u"A", u"A", true, "Ax {x}"},
+       }) {
+    SCOPED_TRACE(object.difference);
+    ComPtr<IQETable> table;
+    ComPtr<IQEField> field;
+    (object.isOnOtherConnection ? simpleConnection : connection)
+        ->MakeTable(Bstr(u"A").get(), nullptr, Bstr(object.name).get(), Bstr(object.alias).get(), object.type,
+                    VARIANT_TRUE, table.put());
+    table->MakeField(Bstr(u"x").get(), nullptr, QEInt32sValue, QEFieldKind_Database, 0, 0, field.put());
+    parts.requiredFields->removeAllObjects();
+    require({u"Ax"});
+    parts.requiredFields->addObject(field.get());
+    EXPECT_EQ(plan(), object.plan);
+  }
+}
+
+TEST_F(QueryPlans, ExpressionsOfBothKeepObjectsApart) {
+  ComPtr<IQEExpressionField> both;
+  ComPtr<IQETable> copy;
+  ComPtr<IQEField> field;
+  tableOf(u'A')->MakeCopy(copy.put());
+  copy->MakeField(Bstr(u"x").get(), nullptr, QEInt32sValue, QEFieldKind_Database, 0, 0, field.put());
+  require({u"Ax", u"Bx"});
+  parts.requiredFields->addObject(field.get());
+  link(u"Ax", u"Bx");
+  EXPECT_EQ(plan(), "Ax Bx x");
+  driver->info[DbInfo_ExpressionsSupported] = 1;
+  reopen();
+  ASSERT_EQ(connection->CreateExpressionField(Bstr(u"1").get(), nullptr, QENumberValue, 8, 0, 0, both.put()), S_OK);
+  for (const auto& table : {tableOf(u'B'), copy}) ask(both.get(), &IQEExpressionField::get_Tables)->Add(table.get());
+  parts.requiredFields->addObject(both.get());
+  EXPECT_EQ(plan(), "error 246");  // the expression needs two nodes
+}
+
 TEST_F(QueryPlans, FailuresNameTheJoin) {
   require({u"Ay", u"Ny"});
   link(u"Ax", u"Nx", QEFullOuterJoin);
