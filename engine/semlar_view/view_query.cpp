@@ -242,7 +242,8 @@ class Translator {
     return ask(parameter, &IQEParameter::get_DefaultValue);
   }
 
-  // Procedures and commands among the view's tables have parameters by the same names.
+  // Procedures and commands among the view's tables have parameters by the same names. The query may not even read
+  // those that a value doesn't suit, so they are left without.
   void addParameterValues() {
     if (view_.parameterInputs().empty()) return;
     for (const auto& table : view_.dataConnections().tables()) {
@@ -250,7 +251,7 @@ class Translator {
       for (const auto& parameter : itemsOf<IQEParameter>(ask(table.get(), &IQETable::get_Parameters).get())) {
         const std::u16string name = ask(parameter.get(), &IQEParameter::get_Name);
         for (const auto& input : view_.parameterInputs())
-          if (input.name == name) ThrowIfFailed(target_.parameterInputValues->Add(parameter.get(), input.value));
+          if (input.name == name) target_.parameterInputValues->Add(parameter.get(), input.value);
       }
     }
   }
