@@ -2,6 +2,7 @@
 
 #include <tvplatform/text.h>
 #include <tvqe/driver_api.h>
+#include <tvqe/tables.h>
 
 #include "odbc/catalogue.h"
 #include "odbc/statement.h"
@@ -9,8 +10,8 @@
 namespace tv::odbc {
 namespace {
 
-// Of QELinkOperatorEnum: AND, OR and the six comparisons.
-constexpr std::uint32_t allLinks = 0xFF;
+constexpr std::uint32_t allLinks = QEAndLink | QEOrLink | QEEqualLink | QENotEqualLink | QELessThanLink |
+                                   QELessThanOrEqualLink | QEGreaterThanLink | QEGreaterThanOrEqualLink;
 
 // SQLite's driver knows nothing of the joins that came with version 3.39.
 bool hasAllJoins(const Source& source) {
@@ -21,12 +22,12 @@ bool hasAllJoins(const Source& source) {
 }
 
 std::uint32_t joinTypes(const Source& source) {
-  if (hasAllJoins(source)) return innerJoin | leftJoin | rightJoin | fullJoin;
+  if (hasAllJoins(source)) return QEInnerJoin | QELeftOuterJoin | QERightOuterJoin | QEFullOuterJoin;
   const SQLUINTEGER joins = source.number(SQL_OJ_CAPABILITIES);
-  std::uint32_t types = innerJoin;
-  if (joins & SQL_OJ_LEFT) types |= leftJoin;
-  if (joins & SQL_OJ_RIGHT) types |= rightJoin;
-  if (joins & SQL_OJ_FULL) types |= fullJoin;
+  std::uint32_t types = QEInnerJoin;
+  if (joins & SQL_OJ_LEFT) types |= QELeftOuterJoin;
+  if (joins & SQL_OJ_RIGHT) types |= QERightOuterJoin;
+  if (joins & SQL_OJ_FULL) types |= QEFullOuterJoin;
   return types;
 }
 
@@ -96,7 +97,7 @@ std::optional<std::uint32_t> capability(const Source* source, std::uint32_t code
       return source->number(SQL_GROUP_BY) != SQL_GB_NOT_SUPPORTED;
     case DbInfo_SupportedJoinTypes:
       // A right join is a left one with its sides exchanged.
-      return joinTypes(*source) | (joinTypes(*source) & leftJoin ? rightJoin : 0);
+      return joinTypes(*source) | (joinTypes(*source) & QELeftOuterJoin ? QERightOuterJoin : 0);
     case DbInfo_SupportedLinkTypes:
       return allLinks;
     case DbInfo_Quotes:

@@ -1,6 +1,7 @@
 #include "odbc/catalogue.h"
 
 #include <tvplatform/text.h>
+#include <tvqe/tables.h>
 
 #include <algorithm>
 #include <set>
@@ -15,31 +16,26 @@ namespace {
 
 using Pattern = std::optional<std::u16string_view>;
 
-enum TableType : std::uint32_t {
-  baseTable = 1,
-  view = 2,
-  systemTable = 3,
-  synonym = 4,
-  storedProcedure = 5,
-  alias = 6,
-};
-
 // A word in a source's name for a type of table, and the type that it means. Names without such a word mean base
 // tables.
 struct TypeName {
   std::u16string_view part;
-  TableType type;
+  QETableTypeEnum type;
 };
-constexpr TypeName typeNames[] = {{u"SYSTEM", systemTable}, {u"VIEW", view}, {u"SYNONYM", synonym}, {u"ALIAS", alias}};
+constexpr TypeName typeNames[] = {{u"SYSTEM", QETableType_SystemTable},
+                                  {u"VIEW", QETableType_View},
+                                  {u"SYNONYM", QETableType_Synonym},
+                                  {u"ALIAS", QETableType_Alias}};
 
-TableType tableTypeOf(std::u16string_view name) {
+QETableTypeEnum tableTypeOf(std::u16string_view name) {
   const auto found =
       std::ranges::find_if(typeNames, [&](const TypeName& known) { return name.find(known.part) != name.npos; });
-  return found == std::end(typeNames) ? baseTable : found->type;
+  return found == std::end(typeNames) ? QETableType_BaseTable : found->type;
 }
 
-// The QEParameterDirectionEnum for each COLUMN_TYPE of SQLProcedureColumns; 0 for a column of the result.
-constexpr std::uint32_t parameterDirections[] = {1, 1, 3, 0, 2, 4};
+// For each COLUMN_TYPE of SQLProcedureColumns; 0 for a column of the result.
+constexpr std::uint32_t parameterDirections[] = {QEInputParameter,  QEInputParameter,      QEInputOutputParameter, 0,
+                                                 QEOutputParameter, QEReturnValueParameter};
 
 Pattern orAny(const std::u16string& pattern) { return pattern.empty() ? std::nullopt : Pattern(pattern); }
 Pattern orNone(const std::u16string& name) { return orAny(name); }
@@ -71,7 +67,7 @@ Owned<DbTableInfo> describe(const TableName& table, std::uint32_t type, std::u16
   setText(info->qualifiedName, table.qualifiedName());
   setText(info->description, description);
   info->tableType = type;
-  info->isLinkable = type != storedProcedure;
+  info->isLinkable = type != QETableType_StoredProc;
   setTexts(info->qualifiers, info->qualifierCount, table.qualifiers());
   return info;
 }
@@ -198,14 +194,14 @@ void Catalogue::listTables(const Wanted& wanted, std::vector<Owned<DbTableInfo>>
   while ((!wanted.maximum || tables.size() < wanted.maximum) && statement.fetch()) {
     const TableName table = readName(statement, 1);
     if (!isWanted(table, wanted)) continue;
-    const TableType type = tableTypeOf(textOr(statement.text(4)));
+    const QETableTypeEnum type = tableTypeOf(textOr(statement.text(4)));
     tables.push_back(describe(table, type, textOr(statement.text(5))));
   }
 }
 
 // Sources list the procedures of their system schemas, too, though they don't list these schemas.
 void Catalogue::listProcedures(const Wanted& wanted, std::vector<Owned<DbTableInfo>>& tables) const {
-  if (!hasProcedures_ || !wanted.includesType[storedProcedure]) return;
+  if (!hasProcedures_ || !wanted.includesType[QETableType_StoredProc]) return;
   const std::vector<std::u16string> userSchemas = levels_.hasSchemas ? schemas() : std::vector<std::u16string>();
   const TableName pattern = patternOf(wanted.name);
   Statement statement(source_);
@@ -217,7 +213,7 @@ void Catalogue::listProcedures(const Wanted& wanted, std::vector<Owned<DbTableIn
     if (!isWanted(procedure, wanted)) continue;
     if (levels_.hasSchemas && !std::ranges::count(userSchemas, procedure.schema)) continue;
     const bool isOverload = !known.insert(procedure.qualifiedName()).second;
-    if (!isOverload) tables.push_back(describe(procedure, storedProcedure, textOr(statement.text(7))));
+    if (!isOverload) tables.push_back(describe(procedure, QETableType_StoredProc, textOr(statement.text(7))));
   }
 }
 
@@ -252,7 +248,7 @@ std::optional<Owned<DbTableInfo>> Catalogue::findTable(std::u16string_view name,
     wanted.name = table;
     // A view may have taken the place of a table since, but procedures have names of their own.
     for (std::size_t i = 1; i < std::size(wanted.includesType); ++i)
-      wanted.includesType[i] = type == 0 || (type == storedProcedure) == (i == storedProcedure);
+      wanted.includesType[i] = type == 0 || (type == QETableType_StoredProc) == (i == QETableType_StoredProc);
     std::vector<Owned<DbTableInfo>> found;
     listTables(wanted, found);
     if (found.empty()) listProcedures(wanted, found);
@@ -271,7 +267,7 @@ std::optional<Owned<DbTableInfo>> Catalogue::findTable(std::u16string_view name,
 std::vector<Catalogue::Column> Catalogue::columns(const DbTableInfo& table) const {
   const TableName name = TableName::of(table, levels_);
   const TableName pattern = patternOf(name);  // ODBC takes the catalogue's name as it is, not as a pattern
-  const bool isProcedure = table.tableType == storedProcedure;
+  const bool isProcedure = table.tableType == QETableType_StoredProc;
   Statement statement(source_);
   if (isProcedure) {
     statement.callWithTexts(SQLProcedureColumnsW, SQLProcedureColumns, orAny(name.catalog), orAny(pattern.schema),
@@ -339,7 +335,7 @@ std::vector<Owned<DbFieldInfo>> Catalogue::fields(const DbTableInfo& table) cons
 
 std::vector<Owned<DbParameterInfo>> Catalogue::parameters(const DbTableInfo& table) const {
   std::vector<Owned<DbParameterInfo>> result;
-  if (table.tableType != storedProcedure) return result;
+  if (table.tableType != QETableType_StoredProc) return result;
   for (const Column& column : columns(table)) {
     const bool isParameter =
         column.kind >= 0 && column.kind < std::ssize(parameterDirections) && parameterDirections[column.kind];
@@ -459,15 +455,13 @@ std::vector<Owned<DbForeignKeyInfo>> Catalogue::foreignKeys(const DbTableInfo* p
   }
   std::erase_if(keys, [](const Key& key) { return key.primaryKeyColumns.size() != key.foreignKeyColumns.size(); });
 
-  constexpr std::uint32_t innerJoin = 1;
-  constexpr std::uint32_t equalLink = 4;
   std::vector<Owned<DbForeignKeyInfo>> result;
   for (const Key& key : keys) {
     Owned<DbForeignKeyInfo>& info = result.emplace_back();
     setText(info->primaryKeyName, key.primaryKeyName);
     setText(info->foreignKeyName, key.foreignKeyName);
-    info->preferredJoinType = innerJoin;
-    info->preferredLinkOperator = equalLink;
+    info->preferredJoinType = QEInnerJoin;
+    info->preferredLinkOperator = QEEqualLink;
     DbForeignKeyColumns& columns = *info->columns;
     setText(columns.primaryKeyTable, key.primaryKeyTable.qualifiedName());
     setText(columns.foreignKeyTable, key.foreignKeyTable.qualifiedName());

@@ -3,6 +3,7 @@
 #include <odbcinst.h>
 #include <tvplatform/files.h>
 #include <tvplatform/text.h>
+#include <tvqe/properties.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -19,8 +20,6 @@
 
 namespace tv::odbc {
 namespace {
-
-constexpr std::uint32_t passwordAttribute = 8;  // QEPropAttribute_Password
 
 // Keywords that make an ODBC driver give whole values, and rows without holding them all in memory; ODBC has no call
 // for that. `library` is a part of the driver's file name. A keyword that the logon or its DSN sets isn't overridden.
@@ -281,7 +280,7 @@ Owned<DbLogonInfo> withMarkedPasswords(const DbLogonInfo& logon) {
   Owned<DbLogonInfo> marked(&logon);
   const DbPropertyCollection& properties = *marked->logonProperties;
   for (DbProperty* property : std::span(properties.items, properties.count)) {
-    if (equalNoCase(logonKeyword(textOf(property->name)), u"PWD")) property->attributes |= passwordAttribute;
+    if (equalNoCase(logonKeyword(textOf(property->name)), u"PWD")) property->attributes |= QEPropAttribute_Password;
   }
   return marked;
 }

@@ -3,6 +3,7 @@
 #include <tvplatform/memory.h>
 #include <tvplatform/text.h>
 #include <tvplatform/values.h>
+#include <tvqe/parameters.h>
 
 #include <algorithm>
 #include <charconv>
@@ -51,9 +52,15 @@ std::string textOfDecimal(const DECIMAL& decimal) {
 }
 
 SQLSMALLINT directionOf(const DbParameterInfo& description) {
-  static constexpr SQLSMALLINT directions[] = {SQL_PARAM_INPUT, SQL_PARAM_INPUT, SQL_PARAM_OUTPUT,
-                                               SQL_PARAM_INPUT_OUTPUT, SQL_PARAM_OUTPUT};
-  return description.direction < std::size(directions) ? directions[description.direction] : SQL_PARAM_INPUT;
+  switch (description.direction) {
+    case QEOutputParameter:
+    case QEReturnValueParameter:
+      return SQL_PARAM_OUTPUT;
+    case QEInputOutputParameter:
+      return SQL_PARAM_INPUT_OUTPUT;
+    default:
+      return SQL_PARAM_INPUT;
+  }
 }
 
 Owned<DbValue> makeBlobValue(SAFEARRAY* array) {

@@ -1,14 +1,12 @@
 #include "odbc/server_functions.h"
 
-#include <tvqe/value_types.h>
+#include <tvqe/server_functions.h>
 
 #include <span>
 #include <string_view>
 
 namespace tv::odbc {
 namespace {
-
-constexpr std::uint32_t isFromOdbc = 2;
 
 // Types of results and arguments are letters: T text, I integer, N number, D date, C time, S date with
 // time, ? any.
@@ -161,11 +159,11 @@ void addCategory(const Category& category, SQLUINTEGER supported, std::uint32_t 
 Owned<DbServerFunctionInfoList> serverFunctions(const Source& source, bool includeScalar, bool includeAggregate) {
   std::vector<Owned<DbServerFunctionCategory>> categories;
   for (const Category& category : scalarCategories) {
-    if (includeScalar) addCategory(category, source.number(category.information), isFromOdbc, categories);
+    if (includeScalar) addCategory(category, source.number(category.information), QEServerFn_IsFromOdbc, categories);
   }
   // Every source has these five; some don't say so, or only that they have all.
   constexpr SQLUINTEGER standard = SQL_AF_AVG | SQL_AF_COUNT | SQL_AF_MAX | SQL_AF_MIN | SQL_AF_SUM;
-  if (includeAggregate) addCategory(aggregateCategory, standard, 0, categories);
+  if (includeAggregate) addCategory(aggregateCategory, standard, QEServerFn_Default, categories);
 
   Owned<DbServerFunctionInfoList> list;
   list->categories = releaseList(std::move(categories), list->categoryCount);

@@ -1,7 +1,7 @@
 #pragma once
 
 #include <tvplatform/variant.h>
-#include <tvqe/value_types.h>
+#include <tvqe/fields.h>
 
 #include <cstdint>
 #include <string>
@@ -29,15 +29,13 @@ inline constexpr std::uint32_t singlePrecision = 7;
 // Fills in value type, size, attributes and precision of a field's or a parameter's record.
 template <class Record>
 void describeType(Record& record, const SourceType& type) {
-  constexpr std::uint32_t binaryAttribute = 1;
-  constexpr std::uint32_t unicodeAttribute = 2;
   record.valueType = valueTypeOf(type);
   record.fieldSize = fieldSizeOf(type);
   record.precision = static_cast<std::uint32_t>(record.valueType == QEDecimalValue ? type.size : type.digits);
   if (type.type == SQL_REAL) record.precision = singlePrecision;
-  if (record.valueType == QEBlobValue) record.attributes |= binaryAttribute;
+  if (record.valueType == QEBlobValue) record.attributes |= QEFieldAttribute_Binary;
   const bool isUnicode = type.type == SQL_WCHAR || type.type == SQL_WVARCHAR || type.type == SQL_WLONGVARCHAR;
-  if (isUnicode) record.attributes |= unicodeAttribute;
+  if (isUnicode) record.attributes |= QEFieldAttribute_Unicode;
 }
 
 }  // namespace tv::odbc

@@ -79,7 +79,7 @@ std::u16string ComparisonWriter::compare(const FieldTest& test, const DbValue& v
     return areDateTexts ? compareDates(test.operand, type, comparison, operand, otherType)
                         : compared(test.operand, comparison, operand);
   }
-  if (test.rangeOperator == equal) return isAmong(test, {&value});
+  if (test.rangeOperator == QESelectIfEqual) return isAmong(test, {&value});
   if (const DbDateTime* date = dateTextIn(test, value)) {
     return compareDate(test.operand, formOf(test, *date), comparison, *date);
   }
@@ -92,7 +92,7 @@ std::u16string ComparisonWriter::compare(const FieldTest& test, const DbValue& v
   }
   const auto interval = intervalAround(test, value);
   if (!interval) return compareWith(test, comparison, value);
-  if (test.rangeOperator == lessThan) return compareWith(test, comparison, *interval->start);
+  if (test.rangeOperator == QESelectIfLessThan) return compareWith(test, comparison, *interval->start);
   if (interval->end->data) return compareWith(test, test.isNegated ? u"<" : u">=", *interval->end);
   return test.isNegated ? test.operand + u" IS NOT NULL" : std::u16string(never);
 }

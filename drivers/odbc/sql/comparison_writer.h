@@ -1,5 +1,7 @@
 #pragma once
 
+#include <tvqe/criteria.h>
+
 #include <optional>
 #include <vector>
 
@@ -8,9 +10,6 @@
 
 namespace tv::odbc {
 
-// Of QERangeOperatorEnum; the number after each is its negation.
-enum RangeOperator : std::uint32_t { equal = 1, lessThan = 3, greaterThan = 5, like = 7, startsWith = 9, isNull = 11 };
-
 // Indexed by QERangeOperatorEnum - 1.
 inline constexpr std::u16string_view comparisonTexts[] = {u"=", u"<>", u"<", u">=", u">", u"<="};
 
@@ -18,7 +17,7 @@ inline constexpr std::u16string_view comparisonTexts[] = {u"=", u"<>", u"<", u">
 struct FieldTest {
   const DbFieldInfo& field;
   std::u16string operand;       // the field's text
-  std::uint32_t rangeOperator;  // one that isn't negated
+  std::uint32_t rangeOperator;  // one that isn't negated; the number after it is its negation
   bool isNegated;
 };
 

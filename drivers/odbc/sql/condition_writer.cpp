@@ -1,5 +1,7 @@
 #include "odbc/sql/condition_writer.h"
 
+#include <tvqe/tables.h>
+
 #include <algorithm>
 #include <iterator>
 #include <map>
@@ -12,23 +14,26 @@
 namespace tv::odbc {
 namespace {
 
-// Of QELinkOperatorEnum.
-constexpr std::uint32_t andLink = 1;
-constexpr std::uint32_t orLink = 2;
-constexpr std::uint32_t unknownLink = 4096;
-
 struct LinkComparison {
   std::uint32_t link;
-  std::uint32_t test;      // of QERangeOperatorEnum
+  std::uint32_t test;
   std::uint32_t mirrored;  // with the sides exchanged
 };
-constexpr LinkComparison linkComparisons[] = {{4, 1, 1}, {8, 2, 2}, {16, 3, 5}, {32, 6, 4}, {64, 5, 3}, {128, 4, 6}};
+constexpr LinkComparison linkComparisons[] = {
+    {QEEqualLink, QESelectIfEqual, QESelectIfEqual},
+    {QENotEqualLink, QESelectIfNotEqual, QESelectIfNotEqual},
+    {QELessThanLink, QESelectIfLessThan, QESelectIfGreaterThan},
+    {QELessThanOrEqualLink, QESelectIfNotGreaterThan, QESelectIfNotLessThan},
+    {QEGreaterThanLink, QESelectIfGreaterThan, QESelectIfLessThan},
+    {QEGreaterThanOrEqualLink, QESelectIfNotLessThan, QESelectIfNotGreaterThan},
+};
 
 struct Calculation {
   std::uint32_t link;
   std::u16string_view text;
 };
-constexpr Calculation calculations[] = {{256, u" + "}, {512, u" - "}, {1024, u" * "}, {2048, u" / "}};
+constexpr Calculation calculations[] = {
+    {QEPlusLink, u" + "}, {QEMinusLink, u" - "}, {QEMultiplyLink, u" * "}, {QEDivideLink, u" / "}};
 
 // Among more conditions than this, those that compare one field with single values are merged into a list.
 constexpr std::size_t manyConditions = 100;
@@ -65,13 +70,14 @@ std::vector<std::u16string> ConditionWriter::takeEqualities(std::vector<const Db
     const DbFieldInfo* field;
     std::vector<const DbValue*> values;
   };
+  const std::uint32_t equality = isOr ? QESelectIfEqual : QESelectIfNotEqual;
   std::map<std::u16string, Equalities> byField;
   std::erase_if(nodes, [&](const DbRangeInfoNode* node) {
     const bool isCondition = node->nodeType != DbRangeNode_And && node->nodeType != DbRangeNode_Or && node->condition;
     if (!isCondition) return false;
     const DbRangeCondition& condition = *node->condition;
     const DbValue* value = condition.value;
-    const bool isEquality = condition.field && condition.rangeOperator == (isOr ? equal : equal + 1) && value &&
+    const bool isEquality = condition.field && condition.rangeOperator == equality && value &&
                             value->valueKind == DbValueKind_Single && value->data;
     if (!isEquality) return false;
     Equalities& found = byField[expressions_.operand(*condition.field)];
@@ -81,13 +87,14 @@ std::vector<std::u16string> ConditionWriter::takeEqualities(std::vector<const Db
   });
   std::vector<std::u16string> conditions;
   for (const auto& [operand, found] : byField)
-    conditions.push_back(comparisons_.isAmong({*found.field, operand, equal, !isOr}, found.values));
+    conditions.push_back(comparisons_.isAmong({*found.field, operand, QESelectIfEqual, !isOr}, found.values));
   return conditions;
 }
 
 std::u16string ConditionWriter::condition(const DbRangeCondition& condition) {
   const std::uint32_t number = condition.rangeOperator;
-  if (!condition.field || number < equal || number > isNull + 1) fail(u"A condition of the query is incomplete.");
+  const bool isKnown = number >= QESelectIfEqual && number <= QESelectIfNotIsNull;
+  if (!condition.field || !isKnown) fail(u"A condition of the query is incomplete.");
   const bool isNegated = number % 2 == 0;
   const FieldTest test{*condition.field, expressions_.operand(*condition.field), number - isNegated, isNegated};
   static const DbValue nothing;
@@ -97,7 +104,7 @@ std::u16string ConditionWriter::condition(const DbRangeCondition& condition) {
 std::u16string ConditionWriter::test(const FieldTest& test, const DbValue& value) {
   const std::u16string isThere = test.operand + u" IS NOT NULL";
   const bool isEmpty = value.valueKind == DbValueKind_None || !value.data;
-  if (test.rangeOperator == isNull) return test.isNegated ? isThere : test.operand + u" IS NULL";
+  if (test.rangeOperator == QESelectIfIsNull) return test.isNegated ? isThere : test.operand + u" IS NULL";
   // No value is equal to an empty one, nor less, greater or like it.
   if (isEmpty) return test.isNegated ? isThere : std::u16string(never);
   if (value.valueKind == DbValueKind_List) return testList(test, *static_cast<const DbValueList*>(value.data));
@@ -106,19 +113,20 @@ std::u16string ConditionWriter::test(const FieldTest& test, const DbValue& value
     if (const DbValue* known = expressions_.valueOf(*static_cast<const DbParameterInfo*>(value.data)))
       return this->test(test, *known);
   }
-  if (test.rangeOperator == like || test.rangeOperator == startsWith) return testPattern(test, value);
+  if (test.rangeOperator == QESelectIfLike || test.rangeOperator == QESelectIfStartWith)
+    return testPattern(test, value);
   return comparisons_.compare(test, value);
 }
 
 // A value is in the list when it passes the test with one of its items.
 std::u16string ConditionWriter::testList(const FieldTest& test, const DbValueList& list) {
-  if (test.rangeOperator == lessThan || test.rangeOperator == greaterThan) {
+  if (test.rangeOperator == QESelectIfLessThan || test.rangeOperator == QESelectIfGreaterThan) {
     fail(u"A list can't be compared with less or greater. Use a single value.");
   }
   std::vector<const DbValue*> singles, others;
   for (const DbValue* item : std::span(list.items, list.items ? list.count : 0)) {
     if (!item) continue;
-    const bool isSingle = test.rangeOperator == equal && item->valueKind == DbValueKind_Single && item->data;
+    const bool isSingle = test.rangeOperator == QESelectIfEqual && item->valueKind == DbValueKind_Single && item->data;
     (isSingle ? singles : others).push_back(item);
   }
   std::vector<std::u16string> conditions;
@@ -129,17 +137,17 @@ std::u16string ConditionWriter::testList(const FieldTest& test, const DbValueLis
 }
 
 std::u16string ConditionWriter::testRange(const FieldTest& test, const DbRangeValue& range) {
-  if (test.rangeOperator != equal) fail(u"A range can only be equal or not equal to a field.");
+  if (test.rangeOperator != QESelectIfEqual) fail(u"A range can only be equal or not equal to a field.");
   const bool isNegated = test.isNegated;
   std::vector<std::u16string> conditions;
-  const auto testEnd = [&](const DbValue* end, RangeOperator beyond, RangeOperator within, std::uint16_t isInclusive) {
+  const auto testEnd = [&](const DbValue* end, std::uint32_t beyond, std::uint32_t within, std::uint16_t isInclusive) {
     if (!end || end->valueKind == DbValueKind_None || !end->data) return;
     const bool includes = isInclusive == 1;
     const FieldTest endTest{test.field, test.operand, includes ? beyond : within, includes ? !isNegated : isNegated};
     conditions.push_back(this->test(endTest, *end));
   };
-  testEnd(range.startValue, lessThan, greaterThan, range.startInclusive);
-  testEnd(range.endValue, greaterThan, lessThan, range.endInclusive);
+  testEnd(range.startValue, QESelectIfLessThan, QESelectIfGreaterThan, range.startInclusive);
+  testEnd(range.endValue, QESelectIfGreaterThan, QESelectIfLessThan, range.endInclusive);
   if (conditions.empty()) return isNegated ? std::u16string(never) : test.operand + u" IS NOT NULL";
   return inParentheses(combined(std::move(conditions), isNegated));
 }
@@ -163,7 +171,7 @@ std::u16string ConditionWriter::testPattern(const FieldTest& test, const DbValue
   constexpr char16_t escape = u'!';
   std::u16string pattern;
   bool needsEscape = false;
-  bool isLiteral = test.rangeOperator == startsWith;
+  bool isLiteral = test.rangeOperator == QESelectIfStartWith;
   for (const char16_t character : std::u16string_view(static_cast<const char16_t*>(value.data))) {
     if (!isLiteral && character == u'\\') {
       isLiteral = true;
@@ -173,14 +181,14 @@ std::u16string ConditionWriter::testPattern(const FieldTest& test, const DbValue
       pattern += character == u'*' ? u'%' : u'_';
       continue;
     }
-    isLiteral = test.rangeOperator == startsWith;
+    isLiteral = test.rangeOperator == QESelectIfStartWith;
     const bool hasMeaning = character == u'%' || character == u'_' || character == escape;
     if (hasMeaning) pattern += escape;
     pattern += character;
     // Some sources take a backslash for the escape character unless told otherwise.
     needsEscape = needsEscape || hasMeaning || character == u'\\';
   }
-  if (test.rangeOperator == startsWith) pattern += u'%';
+  if (test.rangeOperator == QESelectIfStartWith) pattern += u'%';
   result += expressions_.value(*makeTextValue(pattern));
   return needsEscape ? result + u" ESCAPE '!'" : result;
 }
@@ -188,16 +196,16 @@ std::u16string ConditionWriter::testPattern(const FieldTest& test, const DbValue
 // ---- Links ----
 
 std::u16string ConditionWriter::links(const DbLinkTreeNode& node) {
-  if (node.nodeKind != DbLinkNode_Operator || node.linkOperator == unknownLink) return {};
-  if (node.linkOperator != andLink && node.linkOperator != orLink) return link(node);
+  if (node.nodeKind != DbLinkNode_Operator || node.linkOperator == QEUnknownLink) return {};
+  if (node.linkOperator != QEAndLink && node.linkOperator != QEOrLink) return link(node);
   std::vector<std::u16string> conditions;
   for (const DbLinkTreeNode* side : {node.from, node.to}) {
     const std::u16string text = side ? links(*side) : std::u16string();
     if (text.empty()) continue;
-    const bool isOther = side->linkOperator == (node.linkOperator == andLink ? orLink : andLink);
+    const bool isOther = side->linkOperator == (node.linkOperator == QEAndLink ? QEOrLink : QEAndLink);
     conditions.push_back(isOther ? inParentheses(text) : text);
   }
-  return conditions.empty() ? std::u16string() : combined(std::move(conditions), node.linkOperator == orLink);
+  return conditions.empty() ? std::u16string() : combined(std::move(conditions), node.linkOperator == QEOrLink);
 }
 
 std::u16string ConditionWriter::link(const DbLinkTreeNode& node) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <tvqe/tables.h>
+
 #include <cstdint>
 #include <functional>
 #include <string>
@@ -9,13 +11,6 @@
 
 namespace tv::odbc {
 
-// The kinds of joins, as bits of QEJoinTypeEnum.
-inline constexpr std::uint32_t innerJoin = 1;
-inline constexpr std::uint32_t leftJoin = 2;
-inline constexpr std::uint32_t rightJoin = 4;
-inline constexpr std::uint32_t fullJoin = 8;
-inline constexpr std::uint32_t crossJoin = 32;
-
 // What a source says of its SQL.
 struct Dialect {
   using ColumnQuestion = std::function<bool(const DbTableInfo& table, std::u16string_view column)>;
@@ -24,7 +19,7 @@ struct Dialect {
   std::u16string catalogSeparator;
   bool hasCatalogAtEnd = false;
   TableLevels levels;
-  std::uint32_t joinTypes = innerJoin;
+  std::uint32_t joinTypes = QEInnerJoin;      // bits of QEJoinTypeEnum
   std::uint32_t maximumIdentifierLength = 0;  // 0: unknown
   bool hasColumnAliases = false;
   // In SQLite any column holds values of any type. Dates are texts there (see date_texts.h), and numbers are read with

@@ -1,6 +1,7 @@
 #include "odbc/sql/expression_writer.h"
 
 #include <tvplatform/text.h>
+#include <tvqe/fields.h>
 
 #include <algorithm>
 #include <iterator>
@@ -16,15 +17,15 @@
 namespace tv::odbc {
 namespace {
 
-// Of QESummaryOperationEnum.
-enum Summary : std::uint32_t { none = 0, maximum = 3, minimum = 4, count = 5, distinctCount = 6, firstStatistic = 7 };
+// Standard deviations and variances come behind all other summaries.
+constexpr std::uint32_t firstStatistic = QESummaryOp_StandardDev;
 
 // Sources number parameters with 16 bits, some with a sign. StoredValues has no limit.
 constexpr std::size_t mostParameters = 30'000;
 // PostgreSQL's driver takes the server's description of more parameters than this for a lost connection.
 constexpr std::size_t mostInferredParameters = 7'000;
 
-// Indexed by QESummaryOperationEnum.
+// Indexed by QESummaryOpTypeEnum.
 constexpr std::u16string_view summaryOpenings[] = {
     u"",          u"SUM(",    u"AVG(", u"MAX(", u"MIN(", u"COUNT(", u"COUNT(DISTINCT ", u"STDDEV_SAMP(", u"STDDEV_POP(",
     u"VAR_SAMP(", u"VAR_POP("};
@@ -56,8 +57,8 @@ const DbFieldInfo* fieldIn(const DbValue* value) {
 
 std::uint32_t resultTypeOf(const DbFieldInfo& field) {
   const std::uint32_t summary = field.summaryOperation;
-  if (summary == none || summary == maximum || summary == minimum) return field.valueType;
-  if (summary == count || summary == distinctCount) return QEInt32uValue;
+  if (summary == QESummaryOp_None || summary == QESummaryOp_Max || summary == QESummaryOp_Min) return field.valueType;
+  if (summary == QESummaryOp_Count || summary == QESummaryOp_DistinctCount) return QEInt32uValue;
   const bool isExact = field.valueType == QEDecimalValue || field.valueType == QECurrencyValue;
   return isExact && summary < firstStatistic ? QEDecimalValue : QENumberValue;
 }
@@ -108,7 +109,8 @@ std::u16string ExpressionWriter::field(const DbFieldInfo& field) {
     if (field.table) text = quoteIdentifier(dialect_, aliasOf(*field.table)) + u".";
     text += quoteIdentifier(dialect_, textOf(field.name));
   }
-  const std::uint32_t summary = summarizesRecords_ && belongsToRecord(field) ? maximum : field.summaryOperation;
+  std::uint32_t summary = field.summaryOperation;
+  if (summarizesRecords_ && belongsToRecord(field)) summary = QESummaryOp_Max;
   if (!summary) return text;
   if (summary >= std::size(summaryOpenings)) fail(u"The data source has no such summary.");
   if (summary >= firstStatistic && !dialect_.hasStatistics) {
@@ -117,7 +119,7 @@ std::u16string ExpressionWriter::field(const DbFieldInfo& field) {
         u"report.");
   }
   // MIN, MAX and COUNT(DISTINCT) must go by the dates that are read, not by their texts.
-  const bool needsKey = hasDateTexts_ && isDateOrTime(field.valueType) && summary != count;
+  const bool needsKey = hasDateTexts_ && isDateOrTime(field.valueType) && summary != QESummaryOp_Count;
   return std::u16string(summaryOpenings[summary]) + (needsKey ? dateKey(text, field.valueType) : text) + u")";
 }
 

@@ -1,6 +1,7 @@
 #include "odbc/sql/sql_writer.h"
 
 #include <tvplatform/text.h>
+#include <tvqe/tables.h>
 
 #include <algorithm>
 #include <span>
@@ -14,13 +15,9 @@
 namespace tv::odbc {
 namespace {
 
-constexpr std::uint32_t storedProcedure = 5;  // QETableTypeEnum
-constexpr std::uint32_t outputDirection = 2;  // QEParameterDirectionEnum
-constexpr std::uint32_t returnDirection = 4;
-
 constexpr std::u16string_view keyColumn = u"date of the link";
 
-bool isOnlyOutput(const DbParameterInfo* parameter) { return parameter->direction == outputDirection; }
+bool isOnlyOutput(const DbParameterInfo* parameter) { return parameter->direction == QEOutputParameter; }
 
 template <class R>
 std::span<R* const> listOf(R* const* records, std::uint32_t count) {
@@ -60,14 +57,12 @@ struct DateLink {
 
 // Counts the links by equality that lead to the table. `dates` gets the fields of the last one, if they are dates.
 int findEqualDates(const DbLinkTreeNode& node, const DbTableInfo* table, DateLink& dates) {
-  constexpr std::uint32_t andLink = 1;
-  constexpr std::uint32_t equalLink = 4;
   if (!node.from || !node.to) return 0;
-  if (node.linkOperator == andLink)
+  if (node.linkOperator == QEAndLink)
     return findEqualDates(*node.from, table, dates) + findEqualDates(*node.to, table, dates);
   const DbFieldInfo* field = fieldIn(node.from->operand);
   const DbFieldInfo* other = fieldIn(node.to->operand);
-  if (node.linkOperator != equalLink || !field || !other) return 0;
+  if (node.linkOperator != QEEqualLink || !field || !other) return 0;
   if (field->table != table) std::swap(field, other);
   if (field->table != table || other->table == table) return 0;
   const bool areDates =
@@ -248,7 +243,7 @@ void QueryWriter::listJoined(const DbJoinTreeNode& root, std::u16string& list) {
   const DbJoinTreeNode& node = essential(root);
   if (node.table) return addItem(list, table(*node.table));
   if (!node.firstChild) return;
-  if (node.joinType != crossJoin) {
+  if (node.joinType != QECrossJoin) {
     // Not every source joins before it puts tables side by side.
     const std::u16string text = join(node);
     return addItem(list, list.empty() ? text : u"(" + text + u")");
@@ -264,20 +259,20 @@ std::u16string QueryWriter::join(const DbJoinTreeNode& node) {
     std::uint32_t type;
     std::u16string_view text;
   };
-  static constexpr Join joins[] = {{innerJoin, u" INNER JOIN "},
-                                   {leftJoin, u" LEFT OUTER JOIN "},
-                                   {rightJoin, u" RIGHT OUTER JOIN "},
-                                   {fullJoin, u" FULL OUTER JOIN "},
-                                   {crossJoin, u" CROSS JOIN "}};
+  static constexpr Join joins[] = {{QEInnerJoin, u" INNER JOIN "},
+                                   {QELeftOuterJoin, u" LEFT OUTER JOIN "},
+                                   {QERightOuterJoin, u" RIGHT OUTER JOIN "},
+                                   {QEFullOuterJoin, u" FULL OUTER JOIN "},
+                                   {QECrossJoin, u" CROSS JOIN "}};
   const DbJoinTreeNode* first = &essential(*node.firstChild);
   const DbJoinTreeNode* second = &essential(*node.secondChild);
   std::uint32_t type = node.joinType;
-  if (type == rightJoin && !(dialect_.joinTypes & rightJoin)) {
+  if (type == QERightOuterJoin && !(dialect_.joinTypes & QERightOuterJoin)) {
     std::swap(first, second);
-    type = leftJoin;
+    type = QELeftOuterJoin;
   }
   const auto found = std::ranges::find(joins, type, &Join::type);
-  if (found == std::end(joins) || (type != crossJoin && !(dialect_.joinTypes & type))) {
+  if (found == std::end(joins) || (type != QECrossJoin && !(dialect_.joinTypes & type))) {
     throw DriverError(DbErr_InvalidArgument,
                       u"The data source has no such type of join. Choose another type for the links of the query.");
   }
@@ -285,7 +280,7 @@ std::u16string QueryWriter::join(const DbJoinTreeNode& node) {
   text += found->text;
   const DateLink dates = node.linkTree ? datesWithoutIndex(*node.linkTree, second->table) : DateLink();
   text += dates.field ? tableWithKey(*dates.field) : second->table ? join(*second) : u"(" + join(*second) + u")";
-  if (type == crossJoin) return text;
+  if (type == QECrossJoin) return text;
   const std::u16string links = node.linkTree ? conditions_.links(*node.linkTree) : std::u16string();
   if (!dates.field) return text + u" ON " + (links.empty() ? u"1 = 1" : links);
   const std::u16string alias = quoteIdentifier(dialect_, expressions_.aliasOf(*second->table));
@@ -422,12 +417,12 @@ SqlStatement writeQuery(const Dialect& dialect, const DbQueryDefinition& query, 
 }
 
 bool callsProcedure(const DbQueryDefinition& query) {
-  return query.nTables == 1 && query.tables[0]->tableType == storedProcedure;
+  return query.nTables == 1 && query.tables[0]->tableType == QETableType_StoredProc;
 }
 
 bool returnsValue(const DbQueryDefinition& query) {
   const auto parameters = listOf(query.parameters, query.parameterCount);
-  return !parameters.empty() && parameters[0]->direction == returnDirection;
+  return !parameters.empty() && parameters[0]->direction == QEReturnValueParameter;
 }
 
 SqlStatement writeCall(const Dialect& dialect, const DbQueryDefinition& query,

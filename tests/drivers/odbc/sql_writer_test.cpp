@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 #include <tvplatform/text.h>
+#include <tvqe/tables.h>
 
 #include <functional>
 #include <regex>
@@ -22,7 +23,7 @@ Dialect standard() {
   dialect.identifierQuote = u"\"";
   dialect.catalogSeparator = u".";
   dialect.levels = {true, true};
-  dialect.joinTypes = innerJoin | leftJoin | rightJoin | fullJoin;
+  dialect.joinTypes = QEInnerJoin | QELeftOuterJoin | QERightOuterJoin | QEFullOuterJoin;
   dialect.maximumIdentifierLength = 12;
   dialect.hasColumnAliases = true;
   return dialect;
@@ -159,7 +160,7 @@ TEST(SqlWriter, Criteria) {
   };
   for (const auto& [criteria, expected] : cases) {
     QueryDefinition query;
-    query.addParameter(u"year", 1, number(2026));
+    query.addParameter(u"year", QEInputParameter, number(2026));
     query.where(criteria);
     const std::string clause = std::regex_replace(expected, std::regex("`(.)`"), "\"t\".\"$1\"");
     EXPECT_EQ(sqlOf(standard(), query), clause.empty() ? "SELECT 1" : "SELECT 1\nWHERE " + clause);
@@ -168,7 +169,7 @@ TEST(SqlWriter, Criteria) {
 
 TEST(SqlWriter, Joins) {
   Dialect small = standard();
-  small.joinTypes = innerJoin | leftJoin;
+  small.joinTypes = QEInnerJoin | QELeftOuterJoin;
   QueryDefinition tables;
   const auto a = [](DbTableInfo* table) { return operand(valueOf(field(table, u"x"))); };
   const auto linked = [&](DbTableInfo* from, DbTableInfo* to) { return link(equalTo, a(from), a(to)); };
@@ -372,10 +373,10 @@ TEST(SqlWriter, ModificationsStandAroundOrInPlaceOfClauses) {
 
 TEST(SqlWriter, ProceduresAreCalled) {
   QueryDefinition query;
-  query.addTable(u"sales")->tableType = 5;
-  query.addParameter(u"result", 4, {});
-  query.addParameter(u"year", 1, number(2026));
-  query.addParameter(u"region", 1, text(u"north"));
+  query.addTable(u"sales")->tableType = QETableType_StoredProc;
+  query.addParameter(u"result", QEReturnValueParameter, {});
+  query.addParameter(u"year", QEInputParameter, number(2026));
+  query.addParameter(u"region", QEInputParameter, text(u"north"));
   EXPECT_EQ(sqlOf(standard(), query), "{? = call \"sales\"(?, ?)} | NULL | 2026 | 'north'");
   EXPECT_EQ(toUtf8(writeCall(standard(), *query, {u"", u"integer", u""}).text),
             "{? = call \"sales\"(CAST(? AS integer), ?)}");
@@ -383,7 +384,7 @@ TEST(SqlWriter, ProceduresAreCalled) {
 
 TEST(SqlWriter, RefusesWhatTheSourceCannotDo) {
   Dialect dialect = standard();
-  dialect.joinTypes = innerJoin;
+  dialect.joinTypes = QEInnerJoin;
   dialect.hasStatistics = false;
   const auto failure = [&](auto build) {
     QueryDefinition query;
