@@ -61,8 +61,8 @@ enum QETableTypeEnum : std::int32_t;
 enum QEParameterDirectionEnum : std::int32_t;
 enum QEOpenRowsetOptionEnum : std::int32_t;
 
-// One data source, reached through one database driver. While it is closed it lists no tables. One that was never
-// opened may have no driver yet, and says so, or that it can't do what it is asked, in place of "closed".
+// One data source, reached through one database driver. While it is closed it lists no tables, and most calls fail with
+// QE_E_CONNECTION_CLOSED. Before the first Open some fail otherwise, with QE_E_NO_DATABASE_DLL or E_NOTIMPL.
 struct IQEConnection : IQEBase {
   using Parent = IQEBase;
   static constexpr GUID iid = tv::guid("B7E86067-329E-11D4-AAA2-00902741F1FC");
@@ -107,7 +107,8 @@ struct IQEConnection : IQEBase {
   // values are one value or an array: IQEParameterValue objects, which go by the names of their parameters, and plain
   // values, which the other places take in their order. Texts need quotes in the command; without them they are names,
   // where names can stand, or numbers. A text that could change the command is refused (E_INVALIDARG). A list stands
-  // without quotes: "WHERE id IN {?ids}". A name without a value is sent as it stands: '{?name}' is a text then.
+  // without quotes: "WHERE id IN {?ids}". A parameter without a value is sent as it stands:
+  // '{?name}' is a text then.
   // Behind anything that dialects of SQL may read differently ($$, nested remarks, q'...'), and in the texts of DO,
   // PREPARE and EXECUTE IMMEDIATE, a text must be a number, NULL, TRUE or FALSE. The engine can't check what a function
   // or procedure does with a text that it is given, such as running it.

@@ -100,6 +100,7 @@ struct IQEParameters : IQEBase {
   virtual HRESULT get_Item(VARIANT index, IQEParameter** parameter) = 0;
   virtual HRESULT get_Count(std::int32_t* count) = 0;
   virtual HRESULT BuildSchemaRowset(IQEConnection* connection, IQERowset** rowset) = 0;
+  // Without a table the parameter can't be saved, nor can a query whose condition compares with it.
   virtual HRESULT MakeParameterWithId(IQETable* table, BSTR id, BSTR name, BSTR description,
                                       QEParameterDirectionEnum direction, QEValueTypeEnum type, std::int32_t size,
                                       std::int32_t attributes, VARIANT_BOOL isNullable,

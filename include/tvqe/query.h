@@ -69,7 +69,8 @@ struct IQETopNInfo : IQEBase {
   virtual HRESULT put_NumberToDo(std::int32_t number) = 0;
   virtual HRESULT get_IncludeTies(VARIANT_BOOL* includeTies) = 0;
   virtual HRESULT put_IncludeTies(VARIANT_BOOL includeTies) = 0;
-  virtual HRESULT get_IncludeOthers(VARIANT_BOOL* includeOthers) = 0;  // true: all groups come, and none is marked
+  // True: all groups come, and nothing tells which are the N.
+  virtual HRESULT get_IncludeOthers(VARIANT_BOOL* includeOthers) = 0;
   virtual HRESULT put_IncludeOthers(VARIANT_BOOL includeOthers) = 0;
 
   using Members =
@@ -182,7 +183,7 @@ struct IQEQueryInfo : IQEBase {
   virtual HRESULT get_JoinInfo(IQEJoinNode** join) = 0;
   virtual HRESULT put_JoinInfo(IQEJoinNode* join) = 0;
   virtual HRESULT get_Links(IQELinks** links) = 0;
-  // Over several connections, texts that differ in letter case are distinct.
+  // In a flat rowset of several connections, texts that differ in letter case are distinct. Else the source decides.
   virtual HRESULT get_SelectDistinctRecords(VARIANT_BOOL* selectDistinct) = 0;
   virtual HRESULT put_SelectDistinctRecords(VARIANT_BOOL selectDistinct) = 0;
   // Over several connections, QEOpenRowset_CreateComposite gives one flat list of the joined rows. Without it the

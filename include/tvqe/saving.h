@@ -59,9 +59,11 @@ struct IQESessionSaver : IQEBase {
 // - To a query, two connections to the same data are two sources: without a link, each row of one meets each row of the
 //   other. If the session has the data open already, call IQESession::FindMatchingConnection with the loaded connection
 //   and go on with the match.
-// - Tables are saved with their qualified names, which name the database where that is a server's. So a query that is
-//   opened on another database fails, or still reads the former one. To move it, open the connection and, for each
-//   loaded table, put its Name as OverriddenQualifiedTableName, call Resync, and put a null name back.
+// - Tables are saved with their qualified names. On a server these name the database, so on another database a query
+//   fails, or still reads the former one. To move a report, give its connection the new logon and open it. Then, for
+//   each IQETable among PersistedObjects, put its Name as OverriddenQualifiedTableName, call Resync, and put a null
+//   name back. In PostgreSQL a table outside the default schema needs that, too, as in "sales.customer". Resync tells
+//   QEChange_Removed of a table that it didn't find.
 struct IQESessionLoader : IQEBase {
   using Parent = IQEBase;
   static constexpr GUID iid = tv::guid("3C1B6E61-8D0F-4E0B-9A57-6B4E1D2C7F10");

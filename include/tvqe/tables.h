@@ -141,13 +141,13 @@ struct IQETable : IQEBase {
   virtual HRESULT MakeCopy(IQETable** table) = 0;
   virtual HRESULT MakeField(BSTR name, BSTR description, QEValueTypeEnum type, QEFieldKindEnum kind, std::int32_t size,
                             std::int32_t attributes, IQEField** field) = 0;
-  // Also for a parameter that a condition compares with: one that was made otherwise can't be saved.
+  // Also for a parameter that a condition compares with.
   virtual HRESULT MakeParameter(BSTR name, BSTR description, QEParameterDirectionEnum direction, QEValueTypeEnum type,
                                 std::int32_t size, std::int32_t attributes, VARIANT_BOOL isNullable,
                                 VARIANT_BOOL allowsMultipleValues, VARIANT_BOOL allowsRanges, VARIANT defaultValue,
                                 IQEParameter** parameter) = 0;
   virtual HRESULT get_RowsetCommandText(BSTR* text) = 0;
-  virtual HRESULT put_RowsetCommandText(BSTR text) = 0;
+  virtual HRESULT put_RowsetCommandText(BSTR text) = 0;  // call Resync after it: the table has no fields before
   virtual HRESULT get_ExternalIndexes(BSTR* files) = 0;
   virtual HRESULT put_ExternalIndexes(BSTR files) = 0;
   virtual HRESULT get_MaintainPre9Behaviour(VARIANT_BOOL* option) = 0;

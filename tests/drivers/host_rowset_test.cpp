@@ -12,6 +12,7 @@
 #include "core/variants.h"
 #include "drivers/host_connection.h"
 #include "host_buffers.h"
+#include "temporary_directory.h"
 
 namespace tv {
 namespace {
@@ -45,21 +46,32 @@ TEST_F(HostRowset, RunsMariaDbsCommandsThatHoldOthers) {
 
 // SQLite's driver remembers the columns of a table, and reads on behind the last one that is left.
 TEST_F(HostRowset, HasTheColumnsThatAnotherProgramHasLeft) {
-  makeTable(u"host_columns", u"a INTEGER, b INTEGER, c VARCHAR(10), d INTEGER");
-  run(u"INSERT INTO host_columns VALUES (1, 2, 'three', 4)");
+  const TemporaryDirectory directory;
+  std::vector<std::u16string> tables{u"host_columns"};
+  const std::u16string columns = u"a INTEGER, b INTEGER, c VARCHAR(10), d INTEGER";
+  makeTable(tables[0], columns);
+  if (isSqlite()) {
+    const std::u16string attach = u"ATTACH '" + (directory.path() / "other.db").u16string() + u"' AS other";
+    run(attach);
+    openRowset(attach);
+    run(u"CREATE TABLE " + tables.emplace_back(u"other.host_columns") + u" (" + columns + u")");
+  }
   const auto texts = [&](const std::u16string& command) {
     std::u16string texts;
     const auto rowset = openRowset(command);
     for (std::size_t i = 0; i < columnsOf(rowset).size(); ++i) texts += VariantToString(value(rowset, i)) + u' ';
     return toUtf8(texts);
   };
-  const std::u16string commands[] = {u"SELECT * FROM host_columns", u"SELECT h.* FROM host_columns h"};
-  for (const std::u16string& command : commands) EXPECT_EQ(texts(command), "1 2 three 4 ");
-  for (const auto& [change, expected] : {std::pair(u"DROP COLUMN a", "2 three 4 "),
-                                         {u"DROP COLUMN d", "2 three "},
-                                         {u"ADD COLUMN e INTEGER DEFAULT 5", "2 three 5 "}}) {
-    run(u"ALTER TABLE host_columns " + std::u16string(change));  // over a connection of its own
-    for (const std::u16string& command : commands) EXPECT_EQ(texts(command), expected);
+  for (const std::u16string& table : tables) {
+    run(u"INSERT INTO " + table + u" VALUES (1, 2, 'three', 4)");
+    const std::u16string commands[] = {u"SELECT * FROM " + table, u"SELECT h.* FROM " + table + u" h"};
+    for (const std::u16string& command : commands) EXPECT_EQ(texts(command), "1 2 three 4 ");
+    for (const auto& [change, expected] : {std::pair(u"DROP COLUMN a", "2 three 4 "),
+                                           {u"DROP COLUMN d", "2 three "},
+                                           {u"ADD COLUMN e INTEGER DEFAULT 5", "2 three 5 "}}) {
+      run(u"ALTER TABLE " + table + u" " + change);  // over a connection of its own
+      for (const std::u16string& command : commands) EXPECT_EQ(texts(command), expected);
+    }
   }
 }
 
@@ -74,7 +86,9 @@ TEST_F(HostRowset, OfAnyCommandLeavesTheConnectionToOthers) {
                                      u"BEGIN NOT ATOMIC SELECT 1 UNION ALL SELECT 2 UNION ALL SELECT 3; END",
                                      u"VALUES (1), (2), (3)",
                                      u"-- three\n (values (1), (2), (3));",
-                                     u"VALUES (1), (2) UNION ALL SELECT 3"};
+                                     u"VALUES (1), (2) UNION ALL SELECT 3",
+                                     u"SET STATEMENT max_statement_time = 10 FOR SELECT 1 UNION ALL SELECT 2 UNION ALL "
+                                     u"SELECT 3"};
   const auto other = [&] { EXPECT_EQ(VariantGetInt32(value(openRowset(u"SELECT 5"))), 5); };
   for (const std::u16string& command : commands) {
     SCOPED_TRACE(toUtf8(command));
