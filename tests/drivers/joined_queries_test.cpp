@@ -54,7 +54,7 @@ struct JoinedQueries : SourceUnderTest {
     ComPtr<IQETable> found;
     ComPtr<IQEField> field;
     // From now on other objects stand for the same tables.
-    if (number(0, 19) == 0) ask(connections[sides[table]].get(), &IQEConnection::get_Tables)->Refresh();
+    if (mayRefresh && number(0, 19) == 0) ask(connections[sides[table]].get(), &IQEConnection::get_Tables)->Refresh();
     ask(connections[sides[table]].get(), &IQEConnection::get_Tables)->get_Item(Variant(tableName(table)), found.put());
     ask(found.get(), &IQETable::get_Fields)->get_Item(Variant(columnNames[column]), field.put());
     EXPECT_TRUE(field);
@@ -193,6 +193,7 @@ struct JoinedQueries : SourceUnderTest {
   ComPtr<CQESession> session = make<CQESession>();
   ComPtr<IQEConnection> connections[2];
   std::size_t sides[tableCount] = {};  // the connection of each table
+  bool mayRefresh = true;
   ComPtr<IQEQueryInfo> query;
   std::u16string command;
 };
@@ -223,6 +224,7 @@ TEST_F(JoinedQueries, GiveTheRowsOfTheSourcesOwnJoins) {
 
 // Beside a field without a value neither a condition holds nor its negation.
 TEST_F(JoinedQueries, SelectTheRowsThatOneSourceSelects) {
+  mayRefresh = false;  // a condition on two objects of one table joins the table with itself
   std::size_t rowCount = 0;
   for (unsigned i = 0; i < 300; ++i) {
     if (i % 30 == 0) fillTables();
