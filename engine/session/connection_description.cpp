@@ -130,7 +130,7 @@ void QEConnectionToConnectionInfo(IQEConnection& connection, bool convertPasswor
   putText(*attributes, databaseType, ask(&connection, &IQEConnection::get_DatabaseType));
   putText(*attributes, serverDescription, ask(&connection, &IQEConnection::get_ServerName));
 
-  putProperties(*attributes, logonProperties, *read(connection, &IQEConnection::get_LogonProperties), convertPassword);
+  putProperties(*attributes, logonProperties, *logonPropertiesOf(connection), convertPassword);
   putProperties(*attributes, connectionProperties, *read(connection, &IQEConnection::get_Properties), convertPassword);
 }
 

@@ -62,8 +62,17 @@ CQEProperties& CQEConnection::logonProperties() {
   return *logonProperties_;
 }
 
+ComPtr<IQEProperties> logonPropertiesOf(IQEConnection& connection) {
+  if (auto* const own = engineObjectPointer<CQEConnection>(&connection))
+    return ComPtr<IQEProperties>(&own->logonProperties());
+  ComPtr<IQEProperties> properties;
+  ThrowIfFailed(connection.get_LogonProperties(properties.put()));
+  return properties;
+}
+
+// Not sorted again, since the host may be in the middle of changing one after the other.
 HRESULT CQEConnection::get_LogonProperties(IQEProperties** properties) {
-  return answer(properties, [&] { return &logonProperties(); });
+  return answer(properties, [&] { return logonProperties_ ? logonProperties_.get() : &logonProperties(); });
 }
 
 HRESULT CQEConnection::get_ConnectionString(BSTR* text) {

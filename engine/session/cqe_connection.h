@@ -126,7 +126,7 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, Persistent, E
   void setState(QEConnectionStateEnum state);
   void fireWillConnect();
   void fireConnectComplete(QEEventStatusEnum status);
-  CQEProperties& logonProperties();
+  CQEProperties& logonProperties();  // in the order in which they were given, where that matters
   QEChangeTypeEnum parameterChanges() const { return parameterChanges_; }
   const std::vector<std::uint8_t>& binaryLogonData() const { return binaryLogonData_; }
   const std::u16string& currentDirectory() const { return currentDirectory_; }
@@ -198,5 +198,8 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, Persistent, E
 };
 
 using CQEConnections = QEObjectCollection<IQEConnections, IQEConnection>;
+
+// For whoever passes them on: of several that mean the same, the last one counts.
+ComPtr<IQEProperties> logonPropertiesOf(IQEConnection& connection);
 
 }  // namespace tv

@@ -95,17 +95,35 @@ bool holdsSecret(const ComPtr<IQEProperty>& property) {
   return withoutSecrets(ask(property.get(), &IQEProperty::get_Name), text) != text;
 }
 
+bool isWholeLogon(const ComPtr<IQEProperty>& property) { return isNamed(property, wholeLogon); }
+
+// The user, and texts that may name one. Of several, drivers take the last.
+std::u16string userIn(const std::vector<ComPtr<IQEProperty>>& properties) {
+  std::u16string user;
+  for (const auto& property : properties) {
+    const std::u16string text = VariantToString(ask(property.get(), &IQEProperty::get_Value));
+    if (!text.empty() && isNamed(property, u"UID")) user = text;
+    else if (isWholeLogon(property)) user += withoutSecrets(wholeLogon, text);
+  }
+  return user;
+}
+
 void copyCredentials(IQEConnection* from, IQEConnection* to) {
-  ComPtr<IQEProperties> source;
-  ComPtr<IQEProperties> target;
-  ThrowIfFailed(from->get_LogonProperties(source.put()));
-  ThrowIfFailed(to->get_LogonProperties(target.put()));
-  const auto isWholeLogon = [](const auto& property) { return isNamed(property, wholeLogon); };
+  const auto source = logonPropertiesOf(*from);
+  const auto target = logonPropertiesOf(*to);
   auto credentials = itemsOf<IQEProperty>(source.get());
   std::erase_if(credentials, [&](const auto& property) {
-    return !holdsSecret(property) && !isNamed(property, u"UID") && !isWholeLogon(property);
+    return !holdsSecret(property) && !isNamed(property, u"UID") && !isNamed(property, u"PWD") &&
+           !isWholeLogon(property);
   });
-  if (std::ranges::none_of(credentials, holdsSecret)) return;
+  if (std::ranges::any_of(credentials, holdsSecret)) {
+    std::erase_if(credentials,
+                  [](const auto& property) { return isNamed(property, u"PWD") && !holdsSecret(property); });
+  } else {
+    // The password that is there serves only the user that it was given for.
+    const std::u16string user = userIn(credentials);
+    if (user.empty() || user == userIn(itemsOf<IQEProperty>(target.get()))) return;
+  }
 
   // Secrets go first, but not past a text that may hold others.
   const auto behindTexts = std::ranges::find_if(credentials.rbegin(), credentials.rend(), isWholeLogon).base();

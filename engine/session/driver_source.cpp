@@ -100,9 +100,8 @@ bool DriverSource::matches(IQEConnection& other, QEMatchConnectionOptionEnum opt
 }
 
 DriverSource::LogonRecord DriverSource::matchingRecord(IQEConnection& connection) const {
-  ComPtr<IQEProperties> properties;
+  const auto properties = logonPropertiesOf(connection);
   Variant data;
-  ThrowIfFailed(connection.get_LogonProperties(properties.put()));
   ThrowIfFailed(connection.get_BinaryLogonData(&data));
   return makeLogonRecord(properties.get(), VariantToBytes(data));
 }

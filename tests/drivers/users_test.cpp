@@ -132,6 +132,19 @@ TEST_F(Users, TheLastOneLogsOn) {
          give(connection, u"PWD", u"pass of ben");
          return connection;
        }},
+      {"a loop over all properties",
+       [&](const Connection& connection) {
+         give(connection, u"UserID", u"x");
+         give(connection, u"Password", u"x");
+         const auto properties = [&] { return ask(connection.get(), &IQEConnection::get_LogonProperties); };
+         for (std::int32_t i = 0; i < ask(properties().get(), &IQEProperties::get_Count); ++i) {
+           const auto property = findItem<IQEProperty>(properties().get(), Variant(i));
+           const std::u16string name = ask(property.get(), &IQEProperty::get_Name);
+           if (name == u"UID" || name == u"UserID") property->put_Value(Variant(u"ben"));
+           if (name == u"PWD" || name == u"Password") property->put_Value(Variant(u"pass of ben"));
+         }
+         return connection;
+       }},
       {"a whole logon",
        [&](const Connection& connection) {
          give(connection, u"Connection String", server() + ben);
@@ -206,14 +219,20 @@ TEST_F(Users, TheLastOneLogsOn) {
 TEST_F(Users, APasswordThatNoFileKeptTakesNobodysPlace) {
   const auto connection = connectionWith(server() + u"UID=ann;PWD=pass of ann");
   EXPECT_EQ(notesOf(connection), "of ann");
-  const auto loaded = savedAndLoaded(connection);
-  for (int i = 0; i < 2; ++i) {
+  const auto matchOf = [&](const ComPtr<IQEConnection>& loaded) {
     ComPtr<IQEConnection> match;
     session_->FindMatchingConnection(loaded.get(), QEMatchConnection_Default, match.put());
-    ASSERT_EQ(match, connection);
-    EXPECT_EQ(notesOf(match), "of ann");
-    EXPECT_EQ(notesOf(loaded), "no logon");  // which gives it the properties anew
+    EXPECT_EQ(match, connection);
+    return match;
+  };
+  for (int i = 0; i < 2; ++i) {
+    const auto loaded = savedAndLoaded(connection);
+    EXPECT_EQ(notesOf(matchOf(loaded)), "of ann");
+    EXPECT_EQ(notesOf(loaded), "no logon");
   }
+  // Nor does the password serve another user.
+  const auto ofBen = savedAndLoaded(connectionWith(server() + u"UID=ben;PWD=pass of ben"));
+  EXPECT_EQ(notesOf(matchOf(ofBen)), "no logon");
 }
 
 }  // namespace
