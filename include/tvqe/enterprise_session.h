@@ -7,7 +7,8 @@
 //
 // Give it a logon that is made already (put_EnterpriseSession, an IEnterpriseSession of repository.h), a token, or a
 // user and a password (put_EnterpriseLogonInfo). With a token or a password it logs on when that is first needed,
-// through the IServerSessionManager that the host has registered.
+// through the IServerSessionManager that the host has registered. A token goes before a password, and neither is looked
+// at while there is a logon: for another user, put a null session first, or hand over a new manager.
 struct IQTVEnterpriseSessionManager : IDispatch {
   using Parent = IDispatch;
   static constexpr GUID iid = tv::guid("7034B69A-1077-4A22-A4E2-E550412599E7");
