@@ -1,12 +1,29 @@
 #pragma once
 
 #include <tvqe/query.h>
+#include <tvqe/saving.h>
 
 #include "core/getters.h"
 #include "drivers/source_under_test.h"
 #include "session/cqe_session.h"
+#include "temporary_directory.h"
 
 namespace tv {
+
+// What a file gives back of an object and all that it refers to.
+inline std::vector<ComPtr<IQEBase>> savedAndLoaded(CQESession& session, IQEBase* object) {
+  const TemporaryDirectory directory;
+  const Bstr file((directory.path() / "saved").u16string());
+  ComPtr<IQESessionSaver> saver;
+  ComPtr<IQESessionLoader> loader;
+  session.CreateSessionSaver(saver.put());
+  session.CreateSessionLoader(loader.put());
+  saver->put_FileName(file.get());
+  loader->put_FileName(file.get());
+  EXPECT_EQ(saver->Save(Variant(object), QESaveFormat_Default, QESave_Default), S_OK);
+  EXPECT_EQ(loader->Load(QESaveFormat_Default), S_OK);
+  return itemsOf<IQEBase>(ask(loader.get(), &IQESessionLoader::get_PersistedObjects).get());
+}
 
 // The source as hosts reach it.
 class HostConnection : public SourceUnderTest {

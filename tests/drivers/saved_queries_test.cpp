@@ -1,7 +1,5 @@
 // A query that was saved with what it refers to gives the same rows after loading.
 
-#include <tvqe/saving.h>
-
 #include <algorithm>
 
 #include "drivers/host_connection.h"
@@ -33,17 +31,8 @@ struct SavedQueries : HostConnection {
 
   // Its tables are on the open connection, since no file has the password.
   ComPtr<IQEQueryInfo> reloaded(bool findsMatch = false) {
-    const Bstr file((directory_.path() / "saved").u16string());
-    ComPtr<IQESessionSaver> saver;
-    ComPtr<IQESessionLoader> loader;
-    session_->CreateSessionSaver(saver.put());
-    session_->CreateSessionLoader(loader.put());
-    saver->put_FileName(file.get());
-    loader->put_FileName(file.get());
-    EXPECT_EQ(saver->Save(Variant(query.get()), QESaveFormat_Default, QESave_Default), S_OK);
-    EXPECT_EQ(loader->Load(QESaveFormat_Default), S_OK);
     ComPtr<IQEQueryInfo> loaded;
-    for (const auto& object : itemsOf<IQEBase>(ask(loader.get(), &IQESessionLoader::get_PersistedObjects).get())) {
+    for (const auto& object : savedAndLoaded(*session_.get(), query.get())) {
       if (const auto connection = tv::query<IQEConnection>(object); connection && findsMatch) {
         ComPtr<IQEConnection> match;
         session_->FindMatchingConnection(connection.get(), QEMatchConnection_Default, match.put());

@@ -1,9 +1,8 @@
 // Whose rows a host reads: those of the user who was given last, whatever the properties are called that name him.
 
 #include <tvplatform/text.h>
-#include <tvqe/saving.h>
 
-#include "drivers/source_under_test.h"
+#include "drivers/host_connection.h"
 #include "engine/report_objects.h"
 #include "engine/rowset/rowset_reading.h"
 #include "session/connection_description.h"
@@ -67,21 +66,10 @@ class Users : public SourceUnderTest {
     EXPECT_EQ(properties->Add(property.get()), S_OK);
   }
 
-  ComPtr<IQEConnection> savedAndLoaded(const ComPtr<IQEConnection>& connection) const {
-    const Bstr file((directory_.path() / "saved").u16string());
-    ComPtr<IQESessionSaver> saver;
-    ComPtr<IQESessionLoader> loader;
-    session_->CreateSessionSaver(saver.put());
-    session_->CreateSessionLoader(loader.put());
-    saver->put_FileName(file.get());
-    loader->put_FileName(file.get());
-    EXPECT_EQ(saver->Save(Variant(connection.get()), QESaveFormat_Default, QESave_Default), S_OK);
-    EXPECT_EQ(loader->Load(QESaveFormat_Default), S_OK);
-    std::int32_t id = 0;
-    ComPtr<IUnknown> loaded;
-    saver->GetSaveIDForObject(connection.get(), &id);
-    loader->GetObjectForSaveID(id, loaded.put());
-    return query<IQEConnection>(loaded);
+  ComPtr<IQEConnection> reloaded(const ComPtr<IQEConnection>& connection) const {
+    for (const auto& object : savedAndLoaded(*session_.get(), connection.get()))
+      if (auto loaded = query<IQEConnection>(object)) return loaded;
+    return nullptr;
   }
 
   // What the connection's user sees.
@@ -186,7 +174,7 @@ TEST_F(Users, TheLastOneLogsOn) {
        [&](const Connection& connection) {
          give(connection, u"UserID", u"x");
          give(connection, u"UID", u"ben");
-         const auto loaded = savedAndLoaded(connection);
+         const auto loaded = reloaded(connection);
          give(loaded, u"Password", u"pass of ben");
          return loaded;
        }},
@@ -226,12 +214,12 @@ TEST_F(Users, APasswordThatNoFileKeptTakesNobodysPlace) {
     return match;
   };
   for (int i = 0; i < 2; ++i) {
-    const auto loaded = savedAndLoaded(connection);
+    const auto loaded = reloaded(connection);
     EXPECT_EQ(notesOf(matchOf(loaded)), "of ann");
     EXPECT_EQ(notesOf(loaded), "no logon");
   }
   // Nor does the password serve another user.
-  const auto ofBen = savedAndLoaded(connectionWith(server() + u"UID=ben;PWD=pass of ben"));
+  const auto ofBen = reloaded(connectionWith(server() + u"UID=ben;PWD=pass of ben"));
   EXPECT_EQ(notesOf(matchOf(ofBen)), "no logon");
 }
 
