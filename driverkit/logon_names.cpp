@@ -37,4 +37,6 @@ std::u16string_view logonKeyword(std::u16string_view name) {
   return found == std::end(spellings) ? name : found->keyword;
 }
 
+bool isPasswordName(std::u16string_view name) { return equalNoCase(logonKeyword(name), u"PWD"); }
+
 }  // namespace tv

@@ -280,7 +280,7 @@ Owned<DbLogonInfo> withMarkedPasswords(const DbLogonInfo& logon) {
   Owned<DbLogonInfo> marked(&logon);
   const DbPropertyCollection& properties = *marked->logonProperties;
   for (DbProperty* property : std::span(properties.items, properties.count)) {
-    if (equalNoCase(logonKeyword(textOf(property->name)), u"PWD")) property->attributes |= QEPropAttribute_Password;
+    if (isPasswordName(textOf(property->name))) property->attributes |= QEPropAttribute_Password;
   }
   return marked;
 }

@@ -102,9 +102,10 @@ bool Source::takesSeveralCommandsInOneText() const {
 }
 
 bool Source::holdsUpOthers(std::u16string_view command) const {
+  if (!isMariaDbOrMySql()) return false;
   const bool isQuery = beginsWith(command, u"select") || beginsWith(command, u"with");
   const bool maySeparateSeveral = !endsAtResultWithoutColumns_ && command.find(u';') != command.npos;
-  return isMariaDbOrMySql() && (!isQuery || maySeparateSeveral);
+  return !isQuery || maySeparateSeveral;
 }
 
 bool Source::hidesRowsOf(std::u16string_view command) const {

@@ -1,7 +1,7 @@
 #include "saving/kept_properties.h"
 
 #include "core/variants.h"
-#include "session/password_names.h"
+#include "driverkit/logon_names.h"
 
 namespace tv {
 

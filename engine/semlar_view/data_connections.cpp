@@ -1,11 +1,12 @@
 #include "semlar_view/data_connections.h"
 
+#include <algorithm>
+
 #include "core/report_objects.h"
 #include "semlar_view/data_tables.h"
 #include "semlar_view/semlar_view_source.h"
 #include "session/connection_description.h"
 #include "session/cqe_session.h"
-#include "session/password_names.h"
 
 namespace tv {
 
@@ -66,8 +67,9 @@ void copyLogonValue(CQEConnection& from, CQEConnection& to, std::span<const std:
 }
 
 void copyLogon(CQEConnection& from, CQEConnection& to) {
+  constexpr std::u16string_view user[] = {u"UserId", u"User Id", u"UID", u"User", u"UserName"};
   constexpr std::u16string_view password[] = {u"Password"};
-  copyLogonValue(from, to, userNames, u"UserID");
+  copyLogonValue(from, to, user, u"UserID");
   copyLogonValue(from, to, password, password[0]);
   to.markPasswords();
 }

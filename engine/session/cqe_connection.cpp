@@ -3,10 +3,10 @@
 #include <tvplatform/files.h>
 
 #include "core/running_call.h"
+#include "driverkit/logon_names.h"
 #include "session/capabilities.h"
 #include "session/cqe_session.h"
 #include "session/driver_source.h"
-#include "session/password_names.h"
 
 namespace tv {
 

@@ -86,6 +86,10 @@ bool isNamed(const ComPtr<IQEProperty>& property, std::u16string_view keyword) {
   return equalNoCase(logonKeyword(ask(property.get(), &IQEProperty::get_Name)), keyword);
 }
 
+bool isPassword(const ComPtr<IQEProperty>& property) {
+  return isPasswordName(ask(property.get(), &IQEProperty::get_Name));
+}
+
 // A password that has lost its value, as in a file, is none.
 bool holdsSecret(const ComPtr<IQEProperty>& property) {
   const std::int32_t attributes = ask(property.get(), &IQEProperty::get_Attributes);
@@ -113,12 +117,10 @@ void copyCredentials(IQEConnection* from, IQEConnection* to) {
   const auto target = logonPropertiesOf(*to);
   auto credentials = itemsOf<IQEProperty>(source.get());
   std::erase_if(credentials, [&](const auto& property) {
-    return !holdsSecret(property) && !isNamed(property, u"UID") && !isNamed(property, u"PWD") &&
-           !isWholeLogon(property);
+    return !holdsSecret(property) && !isNamed(property, u"UID") && !isPassword(property) && !isWholeLogon(property);
   });
   if (std::ranges::any_of(credentials, holdsSecret)) {
-    std::erase_if(credentials,
-                  [](const auto& property) { return isNamed(property, u"PWD") && !holdsSecret(property); });
+    std::erase_if(credentials, [](const auto& property) { return isPassword(property) && !holdsSecret(property); });
   } else {
     // The password that is there serves only the user that it was given for.
     const std::u16string user = userIn(credentials);
