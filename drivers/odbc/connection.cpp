@@ -9,6 +9,7 @@
 #include <deque>
 #include <map>
 #include <ranges>
+#include <set>
 
 #include "driverkit/values.h"
 #include "odbc/capabilities.h"
@@ -481,11 +482,12 @@ Owned<DbServerFunctionInfoList> Connection::getServerFunctionInfo(std::uint32_t 
 
 void Connection::parseExpressionOnServer(DbFieldInfo& field, std::span<DbTableInfo* const> tables) {
   std::u16string text = u"SELECT " + std::u16string(textOf(field.expressionText));
+  std::set<std::u16string> named;  // hosts may have several objects for one table
   for (const DbTableInfo* table : tables) {
-    text += table == tables.front() ? u" FROM " : u", ";
-    text += quoteTable(dialect_, *table);
+    std::u16string name = quoteTable(dialect_, *table);
     const std::u16string_view alias = textOf(table->alias);
-    if (!alias.empty()) text += u" " + quoteIdentifier(dialect_, alias);
+    if (!alias.empty()) name += u" " + quoteIdentifier(dialect_, alias);
+    if (named.insert(name).second) text += (named.size() == 1 ? u" FROM " : u", ") + name;
   }
   const Execution execution(*this);
   const std::shared_ptr<Statement>& statement = execution.statement;

@@ -1,11 +1,13 @@
 #include "planner/query_graph.h"
 
 #include <numeric>
+#include <ranges>
 
 #include "core/connection_properties.h"
 #include "criteria/cqe_join_node.h"
 #include "criteria/cqe_link_node.h"
 #include "query/query_walks.h"
+#include "query/same_tables.h"
 
 namespace tv {
 
@@ -23,7 +25,30 @@ QueryGraph::QueryGraph(const QueryParts& query, const SessionLink& session) : se
                             .comparison = ask(link, &IQELink::get_LinkOperator, QEUnknownLink),
                             .enforced = ask(link, &IQELink::get_EnforceJoin, QETableJoinEnforcedNotEnforced)});
   }
-  uniteSameTables(query);
+  uniteSameTables();
+}
+
+// From here on the objects of one table have the number of the first.
+void QueryGraph::uniteSameTables() {
+  const std::vector<TableObjects> sameTables = findSameTables(tables_, *links_);
+  if (sameTables.empty()) return;
+  std::vector<std::size_t> numbers(tables_.size());
+  std::iota(numbers.begin(), numbers.end(), 0);
+  for (const TableObjects& objects : sameTables) {
+    for (const std::size_t other : objects | std::views::drop(1)) {
+      numbers[other] = objects.front();
+      sameTables_.push_back({tables_[other], tables_[objects.front()]});
+    }
+  }
+
+  const auto renumber = [&](std::size_t& table) { table = numbers[table]; };
+  std::ranges::for_each(wanted_, renumber);
+  for (auto& [table, number] : tableNumbers_) renumber(number);
+  for (auto& [field, tablesOfField] : fieldTables_) std::ranges::for_each(tablesOfField, renumber);
+  for (TableLink& link : graph_.links) {
+    renumber(link.from);
+    renumber(link.to);
+  }
 }
 
 // A link with an expression goes by its first table.

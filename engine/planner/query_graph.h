@@ -45,9 +45,7 @@ class QueryGraph {
   std::size_t numberOf(ComPtr<IQEConnection> connection);
   std::size_t endOf(IQEField* field);
 
-  // Defined in query_graph_same_tables.cpp.
-  void uniteSameTables(const QueryParts& query);
-  std::vector<std::size_t> relatedParts(const QueryParts& query);
+  void uniteSameTables();
 
   const SessionLink& session_;
   const ComPtr<CQELinks> links_;

@@ -4,6 +4,8 @@
 #include "core/messages.h"
 #include "core/running_call.h"
 #include "core/variants.h"
+#include "query/cqe_query_info.h"
+#include "query/same_tables.h"
 #include "session/cqe_session.h"
 
 namespace tv {
@@ -21,10 +23,19 @@ void addObject(SaveState& state, const VARIANT& value) {
   ThrowIfFailed(foreign->PrepareToSave(state.number()));
 }
 
+bool hasSameTables(const VARIANT& object) {
+  auto* const query = engineObjectPointer<CQEQueryInfo>(VariantGetInterface(object));
+  return query && !findSameTables(query->parts()).empty();
+}
+
 void addObjects(SaveState& state, const VARIANT& objects) {
   if (VariantIsInterface(objects)) return addObject(state, objects);
   if (!VariantIsArray(objects) || !VariantGetArray(objects)) throw QEException(E_INVALIDARG);
-  for (const VARIANT& object : SafeArrayElements(VariantGetArray(objects))) addObject(state, object);
+  const SafeArrayElements elements(VariantGetArray(objects));
+  // Tables that are one to a query are so for the other objects, too.
+  for (const VARIANT& object : elements)
+    if (hasSameTables(object)) addObject(state, object);
+  for (const VARIANT& object : elements) addObject(state, object);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include "criteria/cqe_sort_field.h"
 #include "query/cqe_query_info.h"
 #include "query/cqe_query_options.h"
+#include "query/same_tables.h"
 #include "saving/saved_record.h"
 #include "session/cqe_session.h"
 
@@ -13,6 +14,9 @@ RecordKind CQEQueryInfo::recordKind() const { return {tag::queryInfo, 2305}; }
 Persistent* CQEQueryInfo::savedWithin() { return sessionOf(*this); }
 
 void CQEQueryInfo::keep(SavedRecord& record) {
+  if (record.isPreparing())
+    for (const auto& objects : findSameTables(parts_)) record.takeAsOne(objects);
+
   const auto keepItems = [&]<class Item>(const ListKind& kind, auto& collection, std::type_identity<Item>) {
     record.parts(
         kind, savedItems(&collection), [&] { return make<Item>(sessionLink()); },

@@ -69,7 +69,7 @@ void CQEConnection::keepOwn(SavedRecord& record) {
   record.contents(
       {tag::expressionFields, tag::expressionField}, {},
       [&] { return make<CQEExpressionField>(*this, u"", FieldDescription()); },
-      [&](const auto& field) { expressionFields_.push_back(field.get()); });
+      [](const auto&) {});
   if (record.since(2305)) record.value(u"BinaryLogonData", binaryLogonData_);
   if (!record.since(2306)) return;
 

@@ -26,6 +26,7 @@ void CQETable::keep(SavedRecord& record) {
   record.value(u"IsLinkable", table_.isLinkable);
 
   if (record.isLoading()) {  // then they count as asked for
+    placeInFile_ = record.placeInFile();
     fields_.replace({});
     parameters_.replace({});
     indexes_.replace({});
@@ -71,6 +72,13 @@ void CQETable::keep(SavedRecord& record) {
       if (!properties_) properties_ = make<CQEProperties>(sessionLink());
       properties_->addObject(property.get());
     });
+}
+
+std::vector<Persistent*> CQETable::members() const {
+  std::vector<Persistent*> members = savedItems<CQEDatabaseField>(fields_.collection());
+  for (const auto& others : {savedItems<CQEParameter>(parameters_.collection()), savedItems<CQEIndex>(indexes_.collection())})
+    members.insert(members.end(), others.begin(), others.end());
+  return members;
 }
 
 RecordKind CQEIndex::recordKind() const { return {tag::index}; }

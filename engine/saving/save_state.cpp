@@ -5,7 +5,7 @@
 #include <unordered_set>
 
 #include "session/cqe_session.h"
-#include "session/tables/cqe_database_field.h"
+#include "session/tables/cqe_table.h"
 
 namespace tv {
 namespace {
@@ -54,6 +54,13 @@ std::uint32_t SaveState::add(Persistent& object, bool isIncluded) {
     if (Persistent* const container = object.savedWithin()) {
       owner = add(*container);  // it may bring the object with it
       numberFields(owner);
+      if (const auto members = membersOfSame_.find(owner); members != membersOfSame_.end()) {
+        if (Persistent& saved = savedAmong(members->second, object); &saved != &object) {
+          const std::uint32_t id = add(saved);
+          setId(object, id);
+          return id;
+        }
+      }
     }
 
   const auto known = find(object);
@@ -77,6 +84,33 @@ std::uint32_t SaveState::add(Persistent& object, bool isIncluded) {
   for (const ComPtr<Persistent>& item : record.included_) add(*item, true);
   --depth_;
   return id;
+}
+
+void SaveState::takeAsOne(const std::vector<ComPtr<CQETable>>& objects) {
+  const auto isTaken = [&](const ComPtr<CQETable>& table) { return idOf(*table) != 0; };
+  const auto taken = std::ranges::find_if(objects, isTaken);
+  const ComPtr<CQETable>& first = taken == objects.end() ? objects.front() : *taken;
+  const std::uint32_t id = add(*first);
+  const auto [members, isNew] = membersOfSame_.try_emplace(id);
+  if (isNew)
+    for (Persistent* const member : first->members()) savedAmong(members->second, *member);
+
+  for (const auto& other : objects) {
+    if (isTaken(other)) continue;
+    SavedRecord record(*this);
+    other->keep(record);
+    setId(*other, id);
+    for (const ComPtr<Persistent>& item : record.included_) add(*item);
+    if (record.includedFields_)
+      for (Persistent* const field : savedItems<CQEDatabaseField>(record.includedFields_.get())) add(*field);
+  }
+}
+
+Persistent& SaveState::savedAmong(Members& members, Persistent& member) {
+  const auto field = query<IQEField>(&member);
+  const std::u16string name =
+      field ? ask(field.get(), &IQEField::get_Name) : ask(query<IQEIndex>(&member).get(), &IQEIndex::get_Name);
+  return *members.try_emplace({member.recordKind().tag.id, name}, &member).first->second;
 }
 
 void SaveState::numberFields(std::uint32_t table) {

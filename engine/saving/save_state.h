@@ -1,7 +1,10 @@
 #pragma once
 
+#include <map>
 #include <optional>
+#include <string>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "saving/saved_record.h"
@@ -27,6 +30,8 @@ class SaveState final : public ObjectIds {
   // Takes the object into the save, behind all that it refers to, and gives its id. What an object includes stands in
   // its lists anyway.
   std::uint32_t add(Persistent& object, bool isIncluded = false);
+  // Objects of one table get one id, and so do the columns that several of them have.
+  void takeAsOne(const std::vector<ComPtr<CQETable>>& objects);
   std::uint32_t idOf(const Persistent& object) const { return find(object).value_or(0); }  // 0 for one that isn't in it
   std::uint32_t idForReference(const Persistent& object, bool mayComeLater = false) const;
   void write(RecordWriter& writer);
@@ -51,6 +56,10 @@ class SaveState final : public ObjectIds {
     std::uint32_t id;
   };
 
+  using Members = std::map<std::pair<std::uint16_t, std::u16string>, ComPtr<Persistent>>;  // by kind and name
+
+  // Of several members with one name, the one that is saved.
+  static Persistent& savedAmong(Members& members, Persistent& member);
   // An object knows its id for the latest save. An earlier one that the host isn't done with remembers it instead.
   void setId(Persistent& object, std::uint32_t id);
   std::optional<std::uint32_t> find(const Persistent& object) const;  // 0 until all is added that it refers to
@@ -69,6 +78,7 @@ class SaveState final : public ObjectIds {
   std::vector<Taken> taken_;                                              // by id
   std::unordered_map<std::uint32_t, TakenFields> takenFields_;            // by table: those that don't know their ids
   std::unordered_map<std::uint32_t, std::vector<Persistent*>> contents_;  // by owner: what others refer to
+  std::unordered_map<std::uint32_t, Members> membersOfSame_;              // by table: of those with several objects
   std::unordered_map<const Persistent*, Overtaken> overtaken_;            // objects that a later save took, too
   std::uint32_t finishedNumber_ = 0;  // of a save that is done with; most objects were in the same one
   int depth_ = 0;

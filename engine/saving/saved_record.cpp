@@ -1,6 +1,7 @@
 #include "saving/saved_record.h"
 
 #include <algorithm>
+#include <set>
 #include <span>
 
 #include "core/cqe_range_value.h"
@@ -19,6 +20,8 @@ Persistent* sessionOf(const QEBase& object) { return static_cast<CQESession*>(ob
 bool SavedRecord::takesCompleteTables() const { return isPreparing() && saving_->savesCompleteTables(); }
 
 CQESession& SavedRecord::session() const { return saving_ ? saving_->session() : loading_->session(); }
+
+PlaceInFile SavedRecord::placeInFile() const { return loading_->placeOfLatest(); }
 
 // ---- Values ----
 
@@ -157,6 +160,18 @@ void SavedRecord::saveReference(ValueName name, IUnknown* object, bool mayComeLa
   if (persistent) saving_->add(*persistent);
 }
 
+void SavedRecord::saveForwardReferences(const PersistTag& list, ValueName name, std::vector<IUnknown*> objects) {
+  std::set<std::uint32_t> ids;
+  if (writer_)
+    std::erase_if(objects, [&](IUnknown* object) {
+      const Persistent* const persistent = persistentOf(object);
+      return persistent && !ids.insert(saving_->idOf(*persistent)).second;
+    });
+  beginList({list, list}, objects.size());
+  for (IUnknown* const object : objects) saveReference(name, object, true);
+  endList();
+}
+
 ComPtr<IUnknown> SavedRecord::loadReference(ValueName name) {
   const std::uint32_t id = reader_->readUInt32(name);
   return id == 0 ? nullptr : loading_->objectForId(id);
@@ -167,6 +182,10 @@ void SavedRecord::loadForwardReference(ValueName name, std::function<void(IUnkno
 }
 
 // ---- Objects within ----
+
+void SavedRecord::takeAsOne(const std::vector<ComPtr<CQETable>>& objects) {
+  saving_->takeAsOne(objects);
+}
 
 void SavedRecord::include(const std::vector<Persistent*>& items) {
   if (!isPreparing()) return;

@@ -9,10 +9,12 @@
 #include "core/object_base.h"
 #include "core/persistent.h"
 #include "session/tables/cqe_fields.h"
+#include "session/tables/table_description.h"
 
 namespace tv {
 
 class CQESession;
+class CQETable;
 class LoadState;
 class SaveState;
 
@@ -69,6 +71,7 @@ class SavedRecord {
   bool takesCompleteTables() const;
   CQESession& session() const;
   std::uint32_t saveId() const { return saveId_; }  // of the object that is written
+  PlaceInFile placeInFile() const;                  // of the object that is read
 
   // ---- Values ----
 
@@ -125,25 +128,28 @@ class SavedRecord {
     endList();
   }
   // The same for objects whose records may also come later. The collection gets them when the whole file has been read.
-  // They must not refer back to this object, or neither would ever be freed.
+  // They must not refer back to this object, or neither would ever be freed. Those that are saved as one stand there once.
   template <class Collection>
   void forwardReferences(const PersistTag& list, ValueName name, Collection& collection) {
     using Item = std::remove_pointer_t<decltype(collection.item(0))>;
-    const std::uint32_t count = beginList({list, list}, collection.size());
-    for (std::uint32_t i = 0; i < count; ++i) {
-      if (isLoading())
-        loadForwardReference(name, [&collection](IUnknown* object) {
-          const auto item = query<Item>(object);
-          if (!item) throw QEException(E_UNEXPECTED);
-          collection.addObject(item.get());
-        });
-      else saveReference(name, collection.item(i), true);
+    if (!isLoading()) {
+      std::vector<IUnknown*> objects;
+      for (std::size_t i = 0; i < collection.size(); ++i) objects.push_back(collection.item(i));
+      return saveForwardReferences(list, name, std::move(objects));
     }
+    for (std::uint32_t left = beginList({list, list}, 0); left > 0; --left)
+      loadForwardReference(name, [&collection](IUnknown* object) {
+        const auto item = query<Item>(object);
+        if (!item) throw QEException(E_UNEXPECTED);
+        collection.addObject(item.get());
+      });
     endList();
   }
 
   // ---- Objects whose records stand within this one ----
 
+  // Takes objects of one table into the save as the first of them, which gets what the others have besides.
+  void takeAsOne(const std::vector<ComPtr<CQETable>>& objects);
   // Takes part of this object into the save with it. Otherwise only those are saved that others refer to.
   void include(const std::vector<Persistent*>& items);
   // The same for the fields of a table. They refer to nothing, and nobody takes one out of their list: whoever holds
@@ -202,6 +208,7 @@ class SavedRecord {
   void saveValue(const PersistTag& tag, const VARIANT& value);
   Variant loadValue(const PersistTag& tag);
   void saveReference(ValueName name, IUnknown* object, bool mayComeLater = false);
+  void saveForwardReferences(const PersistTag& list, ValueName name, std::vector<IUnknown*> objects);
   void loadForwardReference(ValueName name, std::function<void(IUnknown*)> take);
   ComPtr<IUnknown> loadReference(ValueName name);
   template <class Interface>

@@ -147,10 +147,11 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, Persistent, E
   void addTable(CQETable* table) override { boundTables_.insert(table); }
   void removeTable(CQETable* table) override { boundTables_.erase(table); }
   void removeFromTables(CQETable* table) override;
-  void forgetExpressionField(CQEExpressionField* field) override;
+  void addExpressionField(CQEExpressionField* field) override { expressionFields_.push_back(field); }
+  void removeExpressionField(CQEExpressionField* field) override { std::erase(expressionFields_, field); }
 
   CQETables& tables();
-  void moveTablesTo(CQEConnection& other);
+  void moveTablesTo(CQEConnection& other);  // with the expressions over them
 
   // ---- Saving, defined in saving/ ----
   RecordKind recordKind() const override;

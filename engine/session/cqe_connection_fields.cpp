@@ -32,7 +32,6 @@ HRESULT CQEConnection::CreateExpressionField(BSTR text, BSTR name, QEValueTypeEn
                          .size = size,
                          .attributes = attributes,
                          .precision = precision});
-    expressionFields_.push_back(created.get());
     return assignOut(field, created);
   });
 }
@@ -45,8 +44,6 @@ std::u16string CQEConnection::makeDefaultExpressionName() {
       return name;
   }
 }
-
-void CQEConnection::forgetExpressionField(CQEExpressionField* field) { std::erase(expressionFields_, field); }
 
 HRESULT CQEConnection::get_ExpressionFields(IQEFields** fields) {
   return answer(fields, [&] {

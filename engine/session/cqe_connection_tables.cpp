@@ -1,6 +1,7 @@
 #include <tvplatform/text.h>
 
 #include "session/cqe_connection.h"
+#include "session/tables/cqe_expression_field.h"
 #include "session/tables/cqe_table.h"
 #include "session/tables/cqe_tables.h"
 
@@ -37,6 +38,7 @@ void CQEConnection::moveTablesTo(CQEConnection& other) {
   if (&other == this) return;
   if (tables_) tables_->Refresh();
   while (!boundTables_.empty()) (*boundTables_.begin())->setConnection(other);
+  while (!expressionFields_.empty()) expressionFields_.front()->setConnection(other);
 }
 
 }  // namespace tv

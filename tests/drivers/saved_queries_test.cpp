@@ -125,10 +125,10 @@ struct ExtendedQueries : SavedQueries {
   ExtendedQueries() {
     makeTable(u"people", u"id INTEGER, boss INTEGER, name VARCHAR(10)");
     makeTable(u"sales", u"person INTEGER, total INTEGER");
-    makeTable(u"notes", u"person INTEGER, note VARCHAR(10)");
+    makeTable(u"notes", u"person INTEGER, note VARCHAR(10), author VARCHAR(10)");
     run(u"INSERT INTO people VALUES (1, NULL, 'Ann'), (2, 1, 'Bob'), (3, 1, 'Cid')");
     run(u"INSERT INTO sales VALUES (1, 10), (2, 20), (2, 30)");
-    run(u"INSERT INTO notes VALUES (1, 'one'), (2, 'two')");
+    run(u"INSERT INTO notes VALUES (1, 'one', 'Ann'), (2, 'two', 'Bob')");
   }
   void describe() {
     query.reset();
@@ -237,6 +237,12 @@ const Extension extensions[] = {
        on.query->put_RangeInfo(either.get());
      },
      {{u"Ann", u"10"}, {u"Bob", u"20"}}},
+    {"a condition with two fields",
+     [](ExtendedQueries& on) {
+       on.query->put_RangeInfo(
+           on.condition(on.ofQuery(1), QESelectIfGreaterThan, Variant(on.field(u"sales.person").get())).get());
+     },
+     {{u"Ann", u"10"}, {u"Bob", u"20"}, {u"Bob", u"30"}}},
     {"the order",
      [](ExtendedQueries& on) {
        ask(on.query.get(), &IQEQueryInfo::get_SortFields)->Add(on.field(u"sales.total").get(), VARIANT_FALSE);
@@ -252,6 +258,25 @@ const Extension extensions[] = {
        on.show(tv::query<IQEField>(next));
      },
      {{u"Ann", u"10", u"2"}, {u"Bob", u"20", u"3"}, {u"Bob", u"30", u"3"}}},
+    {"an expression with two fields",
+     [](ExtendedQueries& on) {
+       ComPtr<IQEExpressionField> named;
+       on.hostConnection_->CreateExpressionField(Bstr(u"CASE people.name WHEN 'Bob' THEN people.id END").get(),
+                                                 Bstr(u"named").get(), QEUnknownValue, 0, 0, 0, named.put());
+       const auto tables = ask(named.get(), &IQEExpressionField::get_Tables);
+       tables->Add(ask(tv::query<IQEDatabaseField>(on.ofQuery(0)).get(), &IQEDatabaseField::get_table).get());
+       tables->Add(on.listed(u"people").get());
+       EXPECT_NE(ask(named.get(), &IQEField::get_DataType), QEUnknownValue);
+       on.show(tv::query<IQEField>(named));
+     },
+     {{u"Ann", u"10", u""}, {u"Bob", u"20", u"2"}, {u"Bob", u"30", u"2"}}},
+    {"two links to one table",
+     [](ExtendedQueries& on) {
+       on.show(on.field(u"notes.note"));
+       on.link(on.query, on.field(u"people.id"), on.field(u"notes.person"));
+       on.link(on.query, on.ofQuery(0), on.field(u"notes.author"));
+     },
+     {{u"Ann", u"10", u"one"}, {u"Bob", u"20", u"two"}, {u"Bob", u"30", u"two"}}},
     {"a table that a listed one leads to",
      [](ExtendedQueries& on) {
        on.show(on.field(u"notes.note"));
@@ -332,21 +357,52 @@ const Extension extensions[] = {
      {{u"Ann", u"10", u"Bob"}, {u"Ann", u"10", u"Cid"}}},
 };
 
-// While the query is made it has one object for each table; the others ways bring a second one.
+// While the query is made it has one object for each table; the others ways bring a second one, which the next save
+// takes in.
 TEST_F(ExtendedQueries, HaveOneTableForListedAndLoadedFields) {
-  enum Way { made, refreshed, loaded, matched, explored };
+  enum Way { made, refreshed, loaded, matched, explored, resaved };
   for (const Extension& extension : extensions) {
-    for (const Way way : {made, refreshed, loaded, matched, explored}) {
+    for (const Way way : {made, refreshed, loaded, matched, explored, resaved}) {
       SCOPED_TRACE(std::string(extension.name) + ", way " + std::to_string(way));
       explores = false;
       describe();
       explores = way == explored;
       if (way == refreshed) ask(hostConnection_.get(), &IQEConnection::get_Tables)->Refresh();
-      if (way >= loaded) query = reloaded(way == matched);
+      if (way >= loaded) query = reloaded(way == matched || way == resaved);
       extension.extend(*this);
+      if (way == resaved) query = reloaded(true);
       EXPECT_EQ(rows(), extension.rows);
     }
   }
+}
+
+// The fields that were added on the second day are like the others on the third.
+TEST_F(ExtendedQueries, AreSavedWithOneTableForListedAndLoadedFields) {
+  require(listed(u"people"), u"name");
+  for (const char16_t* const added : {u"people.id", u"people.boss"}) {
+    query = reloaded(true);
+    show(field(added));
+    show(field(added));
+  }
+  query = reloaded(true);
+  const auto boss = ofQuery(4);
+  EXPECT_EQ(ask(boss.get(), &IQEField::get_Name), u"boss");
+  query->put_RangeInfo(condition(boss, QESelectIfLessThan, Variant(ofQuery(1).get())).get());
+  EXPECT_EQ(rows(), (std::vector<Texts>{{u"Bob", u"2", u"2", u"1", u"1"}, {u"Cid", u"3", u"3", u"1", u"1"}}));
+}
+
+// Whatever is required first.
+TEST_F(ExtendedQueries, TakeTheOriginalOfATableAndItsCopy) {
+  ComPtr<IQETable> boss;
+  listed(u"people")->MakeCopy(boss.put());
+  show(fieldOf(boss, u"name"));
+  show(field(u"people.name"));
+  link(query, field(u"people.boss"), fieldOf(boss, u"id"));
+  for (int day = 0; day < 2; ++day) {
+    query = reloaded(true);
+    show(field(u"people.id"));
+  }
+  EXPECT_EQ(rows(), (std::vector<Texts>{{u"Ann", u"Bob", u"2", u"2"}, {u"Ann", u"Cid", u"3", u"3"}}));
 }
 
 }  // namespace

@@ -6,13 +6,22 @@ namespace tv {
 
 CQEExpressionField::CQEExpressionField(TableConnection& connection, std::u16string_view text, FieldDescription field)
     : DescribedField(connection.sessionLink(), std::move(field)),
-      connection_(connection),
+      connection_(&connection),
       publicConnection_(&connection.publicConnection()),
       text_(text),
       isParsed_(description_.type != QEUnknownValue && description_.size != 0),
-      tables_(make<CSimpleQETables>(sessionLink())) {}
+      tables_(make<CSimpleQETables>(sessionLink())) {
+  connection.addExpressionField(this);
+}
 
-CQEExpressionField::~CQEExpressionField() { connection_.forgetExpressionField(this); }
+CQEExpressionField::~CQEExpressionField() { connection_->removeExpressionField(this); }
+
+void CQEExpressionField::setConnection(TableConnection& connection) {
+  connection_->removeExpressionField(this);
+  connection_ = &connection;
+  connection.addExpressionField(this);
+  publicConnection_ = ComPtr<IQEConnection>(&connection.publicConnection());
+}
 
 // Without an answer of the server the type is unknown, which is no failure here.
 HRESULT CQEExpressionField::get_DataType(QEValueTypeEnum* type) {
@@ -35,7 +44,7 @@ HRESULT CQEExpressionField::Parse() {
     record->fieldKind = DbFieldKind_Expression;
     setText(record->name, u"expr");
     setText(record->expressionText, text_);
-    connection_.tableSource().parseExpression(*record, std::move(tables));
+    connection_->tableSource().parseExpression(*record, std::move(tables));
 
     FieldDescription parsed = describe(*record);
     parsed.id = std::move(description_.id);

@@ -33,6 +33,7 @@ class CQEExpressionField final : public DescribedField<EngineObject<IQEExpressio
   HRESULT Parse() override;
 
   const std::u16string& name() const { return description_.name; }
+  void setConnection(TableConnection& connection);
 
   // ---- Saving, defined in saving/ ----
   RecordKind recordKind() const override;
@@ -40,8 +41,8 @@ class CQEExpressionField final : public DescribedField<EngineObject<IQEExpressio
   void keep(SavedRecord& record) override;
 
  private:
-  TableConnection& connection_;
-  const ComPtr<IQEConnection> publicConnection_;
+  TableConnection* connection_;
+  ComPtr<IQEConnection> publicConnection_;
   std::u16string text_;
   bool isParsed_;
   const ComPtr<CSimpleQETables> tables_;

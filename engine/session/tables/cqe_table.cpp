@@ -142,6 +142,17 @@ const std::u16string& CQETable::sourceName() const {
   return table_.qualifiedName.empty() ? table_.name : table_.qualifiedName;
 }
 
+bool CQETable::isSameAs(const CQETable& other) const {
+  const auto hasOwnParameters = [](const CQETable& table) {
+    return table.table_.type == QETableType_StoredProc || table.table_.type == QETableType_RowsetTable;
+  };
+  if (this == &other) return true;
+  if (placeInFile_.file != 0 && placeInFile_.file == other.placeInFile_.file) return false;  // it has two on purpose
+  return !isPlainCopy() && !other.isPlainCopy() && !hasOwnParameters(*this) && !hasOwnParameters(other) &&
+         connection_ == other.connection_ && sourceName() == other.sourceName() &&
+         aliasInCommands() == other.aliasInCommands();
+}
+
 Owned<DbTableInfo> CQETable::toRecord() {
   Owned<DbTableInfo> record;
   setText(record->name, table_.name);
@@ -302,7 +313,7 @@ HRESULT CQETable::MakeCopy(IQETable** table) {
     const auto copy = rowset_ ? ComPtr<CQETable>::take(new CQETable(sessionLink(), rowset_, *parent(),
                                                                     keptConnection_.get(), std::move(description)))
                               : make<CQETable>(*connection_, std::move(description));
-    copy->isCopy_ = true;
+    copy->copiedAlias_ = table_.alias;
     copy->overriddenQualifiedName_ = overriddenQualifiedName_;
     copy->rowsetCommandText_ = rowsetCommandText_;
     if (properties_) copy->properties_ = properties_->clone(sessionLink());

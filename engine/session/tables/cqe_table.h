@@ -3,6 +3,7 @@
 #include <tvqe/tables.h>
 
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "core/cqe_properties.h"
@@ -123,7 +124,12 @@ class CQETable final : public EngineTreeObject<IQETable, Persistent> {
   ComPtr<IQERowset> runCommand(const VARIANT& bindings, const VARIANT& parameterValues);
   const std::u16string& sourceName() const;  // by which the driver knows it
   const std::u16string& aliasInCommands() const { return table_.alias.empty() ? table_.name : table_.alias; }
-  bool isCopy() const { return isCopy_; }
+  // Whether a query takes both objects for one table, as a loaded one and the listed one, unless it links them with each
+  // other. Each call of a procedure or a command has parameters of its own.
+  bool isSameAs(const CQETable& other) const;
+  // Made by MakeCopy, without an alias of its own.
+  bool isPlainCopy() const { return copiedAlias_ == table_.alias; }
+  const PlaceInFile& placeInFile() const { return placeInFile_; }
   // Of a rowset that got another name.
   void rename(const std::u16string& name);
   // As the driver gets to see it.
@@ -133,6 +139,7 @@ class CQETable final : public EngineTreeObject<IQETable, Persistent> {
   RecordKind recordKind() const override;
   Persistent* savedWithin() override;
   void keep(SavedRecord& record) override;
+  std::vector<Persistent*> members() const;  // those that it has now: its source isn't asked
 
  private:
   CQETable(SessionLink session, IQERowset* rowset, QEConnectedObject& rowsetNode, IQEConnection* connection,
@@ -169,7 +176,8 @@ class CQETable final : public EngineTreeObject<IQETable, Persistent> {
   std::u16string overriddenQualifiedName_;
   std::u16string rowsetCommandText_;
   bool maintainPre9Behaviour_ = false;
-  bool isCopy_ = false;  // made by MakeCopy
+  std::optional<std::u16string> copiedAlias_;  // of the table that it is a copy of
+  PlaceInFile placeInFile_;
   ComPtr<CQEProperties> properties_;
   TableFields fields_{*this};
   TableParameters parameters_{*this};

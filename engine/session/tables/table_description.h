@@ -2,6 +2,8 @@
 
 #include <tvqe/tables.h>
 
+#include <compare>
+#include <cstddef>
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -9,6 +11,14 @@
 #include "driverkit/records.h"
 
 namespace tv {
+
+// Where a file had a table. File 0 is none: the table was listed or made by hand.
+struct PlaceInFile {
+  std::uint64_t file = 0;
+  std::size_t position = 0;
+
+  auto operator<=>(const PlaceInFile&) const = default;
+};
 
 // What a data source tells of a table.
 struct TableDescription {

@@ -76,7 +76,8 @@ class TableConnection {
   virtual void addTable(CQETable* table) = 0;
   virtual void removeTable(CQETable* table) = 0;
   virtual void removeFromTables(CQETable* table) = 0;
-  virtual void forgetExpressionField(CQEExpressionField* field) = 0;
+  virtual void addExpressionField(CQEExpressionField* field) = 0;
+  virtual void removeExpressionField(CQEExpressionField* field) = 0;
 
  protected:
   ~TableConnection() = default;

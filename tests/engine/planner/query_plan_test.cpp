@@ -393,7 +393,7 @@ TEST_F(QueryPlans, ObjectsWithTheSameNameAndAliasAreOneTable) {
   }
 }
 
-TEST_F(QueryPlans, ExpressionsOfBothKeepObjectsApart) {
+TEST_F(QueryPlans, CopiesWithoutAnAliasAreTablesOfTheirOwn) {
   ComPtr<IQEExpressionField> both;
   ComPtr<IQETable> copy;
   ComPtr<IQEField> field;
@@ -402,7 +402,7 @@ TEST_F(QueryPlans, ExpressionsOfBothKeepObjectsApart) {
   require({u"Ax", u"Bx"});
   parts.requiredFields->addObject(field.get());
   link(u"Ax", u"Bx");
-  EXPECT_EQ(plan(), "Ax Bx x");
+  EXPECT_EQ(plan(), "Ax Bx {x}");
   driver->info[DbInfo_ExpressionsSupported] = 1;
   reopen();
   ASSERT_EQ(connection->CreateExpressionField(Bstr(u"1").get(), nullptr, QENumberValue, 8, 0, 0, both.put()), S_OK);

@@ -585,6 +585,7 @@ TEST_F(SessionSaver, LoadsChainsOfLinksButRunsNoQueryThatIsTooDeep) {
   const auto openWith = [&](std::size_t links, std::size_t neededLinks) {
     while (chain.size() <= links) {
       const auto table = makeTable(u"Orders");
+      table->put_Alias(Bstr(u"o" + toText(static_cast<std::int64_t>(chain.size()))).get());
       table->ChangeConnection(connections[chain.size() % 2].get());
       chain.push_back(makeField(table, u"Id"));
       if (chain.size() == 1) continue;

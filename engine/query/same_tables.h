@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstddef>
+#include <vector>
+
+#include "criteria/cqe_link.h"
+#include "query/query_parts.h"
+#include "session/tables/cqe_table.h"
+
+namespace tv {
+
+// The objects that are one table to a query, as positions in its list of tables: a loaded table and the listed one, from
+// which hosts take further fields. Drivers and files get to see the first.
+using TableObjects = std::vector<std::size_t>;
+
+// Only for names that several objects have. Those that the query tells apart are in groups of their own, of which the
+// first is what a listed table means.
+std::vector<TableObjects> findSameTables(const std::vector<ComPtr<IQETable>>& tables, const CQELinks& links);
+// The same for all that a query refers to.
+std::vector<std::vector<ComPtr<CQETable>>> findSameTables(const QueryParts& query);
+
+}  // namespace tv
