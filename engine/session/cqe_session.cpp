@@ -122,9 +122,13 @@ void copyCredentials(IQEConnection* from, IQEConnection* to) {
   if (std::ranges::any_of(credentials, holdsSecret)) {
     std::erase_if(credentials, [](const auto& property) { return isPassword(property) && !holdsSecret(property); });
   } else {
-    // The password that is there serves only the user that it was given for.
+    // The password that is there serves only the user that it was given for. A whole logon may name that one, too.
     const std::u16string user = userIn(credentials);
-    if (user.empty() || user == userIn(itemsOf<IQEProperty>(target.get()))) return;
+    const auto former = itemsOf<IQEProperty>(target.get());
+    if (user.empty() || user == userIn(former)) return;
+    if (std::ranges::none_of(credentials, isWholeLogon) && std::ranges::none_of(former, isWholeLogon))
+      for (const auto& property : former)
+        if (isPassword(property)) target->Remove(Variant(ask(property.get(), &IQEProperty::get_Name)));
   }
 
   // Secrets go first, but not past a text that may hold others.

@@ -218,7 +218,12 @@ TEST_F(Users, APasswordThatNoFileKeptTakesNobodysPlace) {
     EXPECT_EQ(notesOf(matchOf(loaded)), "of ann");
     EXPECT_EQ(notesOf(loaded), "no logon");
   }
-  // Nor does the password serve another user.
+  // Nor does the password serve another user, such as one who needs none.
+  matchOf(connectionWith(server() + u"UID=ben"));
+  EXPECT_FALSE(findItem<IQEProperty>(logonOf(connection).get(), Variant(u"PWD")));
+  give(connection, u"UID", u"ann");
+  give(connection, u"PWD", u"pass of ann");
+  EXPECT_EQ(notesOf(connection), "of ann");
   const auto ofBen = reloaded(connectionWith(server() + u"UID=ben;PWD=pass of ben"));
   EXPECT_EQ(notesOf(matchOf(ofBen)), "no logon");
 }
