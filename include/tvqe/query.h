@@ -54,7 +54,8 @@ struct IQESortFields : IQEBase {
                               &IQESortFields::GetSortInfo>;
 };
 
-// Keeps the groups with the largest or the smallest summaries. Rows of procedures and commands aren't cut.
+// Keeps the groups with the largest or the smallest summaries. Rows of procedures, of commands and of sources that
+// can't group aren't cut.
 struct IQETopNInfo : IQEBase {
   using Parent = IQEBase;
   static constexpr GUID iid = tv::guid("3C1B6E52-8D0F-4E0B-9A57-6B4E1D2C7F10");
