@@ -97,8 +97,9 @@ struct IQEConnection : IQEBase {
                                         std::int32_t attributes, std::int32_t precision,
                                         IQEExpressionField** field) = 0;
   virtual HRESULT get_ExpressionFields(IQEFields** fields) = 0;
-  // Each table is an IQETable or a name. Where one is left empty, the keys between the other and any table are given.
-  // Their fields are those of the listed tables: for a copy (MakeCopy), take its own ones of the same names.
+  // Each table is an IQETable, or the qualified name of one that get_Tables gave before. Where one is left empty, the
+  // keys between the other and any table are given. Their fields are those of the listed tables: for a copy (MakeCopy),
+  // take its own ones of the same names.
   virtual HRESULT GetForeignKeyInfo(VARIANT primaryKeyTable, VARIANT foreignKeyTable,
                                     IQEForeignKeyInfoItems** items) = 0;
   // What the driver can do, such as "Can Push Down Grouping".

@@ -96,7 +96,8 @@ struct IQETopNInfos : IQEBase {
                               &IQETopNInfos::Add, &IQETopNInfos::Remove, &IQETopNInfos::BuildSchemaRowset>;
 };
 
-// SQL around the clauses that the engine writes, or in place of them.
+// SQL behind the words FROM, WHERE and ORDER BY: around what the engine writes there, or in place of it. Bring your own
+// AND or comma.
 struct IQEQueryModifications : IQEBase {
   using Parent = IQEBase;
   static constexpr GUID iid = tv::guid("3C1B6E54-8D0F-4E0B-9A57-6B4E1D2C7F10");
