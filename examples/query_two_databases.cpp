@@ -154,7 +154,9 @@ int main(int count, char** arguments) {
     return 2;
   }
   try {
-    const auto query = describeQuery(session, connect(session, arguments[1]), connect(session, arguments[2]));
+    const auto orders = connect(session, arguments[1]);
+    const auto stock = connect(session, arguments[2]);
+    const auto query = describeQuery(session, orders, stock);
     printCommands(query);
     ComPtr<IQERowset> rowset;
     check(query->OpenRowset(QEOpenRowset_CreateComposite, rowset.put()));  // one flat list of rows

@@ -1,5 +1,5 @@
 // run_saved_query FILE [PASSWORD]...: prints the rows of a query that query_two_databases has saved. Files hold no
-// passwords; each one given here is for one of the query's connections, in their order.
+// passwords; each one given here is for one of the query's connections, in the file's order: orders, then stock.
 
 #include <tvplatform/classes.h>
 #include <tvplatform/text.h>

@@ -43,7 +43,7 @@ enum QEDataSourceAvailabilityEnum : std::int32_t {
 };
 
 enum QEMatchConnectionOptionEnum : std::int32_t {
-  QEMatchConnection_Default = 0,
+  QEMatchConnection_Default = 0,  // whoever the users are
   QEMatchConnection_MatchAuthentication = 1,
 };
 
@@ -61,18 +61,21 @@ enum QETableTypeEnum : std::int32_t;
 enum QEParameterDirectionEnum : std::int32_t;
 enum QEOpenRowsetOptionEnum : std::int32_t;
 
-// One data source, reached through one database driver. While it is closed it lists no tables, and most calls fail with
-// QE_E_CONNECTION_CLOSED. Before the first Open some fail otherwise, with QE_E_NO_DATABASE_DLL or E_NOTIMPL.
+// One data source, reached through one database driver. While it is closed it lists only the tables that it had listed
+// before, and most calls fail with QE_E_CONNECTION_CLOSED. Before the first Open some fail otherwise, with
+// QE_E_NO_DATABASE_DLL or E_NOTIMPL.
 struct IQEConnection : IQEBase {
   using Parent = IQEBase;
   static constexpr GUID iid = tv::guid("B7E86067-329E-11D4-AAA2-00902741F1FC");
 
-  // "odbc" and "tvdb_odbc.dll" name the same driver. Only a closed connection changes it.
+  // "odbc" and "tvdb_odbc.dll" name the same driver. Only a closed connection changes it. Once there is one it stays,
+  // even if a new connection string names another: put an empty name, too.
   virtual HRESULT get_DatabaseDLL(BSTR* name) = 0;
   virtual HRESULT put_DatabaseDLL(BSTR name) = 0;
   virtual HRESULT get_DatabaseType(BSTR* type) = 0;
   virtual HRESULT get_ServerName(BSTR* name) = 0;
-  // Each Open, also one that fails, puts other objects in the place of these properties: take them anew.
+  // Changes count from the next Open on, so close the connection first. Each Open, also one that fails, puts other
+  // objects in the place of these properties: take them anew.
   virtual HRESULT get_LogonProperties(IQEProperties** properties) = 0;
   // The logon properties as one text: "Database DLL=odbc;DSN=sales;UserID=guest". A value with semicolons,
   // or with blanks at its ends, stands in double quotes; none can hold a double quote, for which there are
@@ -94,27 +97,31 @@ struct IQEConnection : IQEBase {
                                         std::int32_t attributes, std::int32_t precision,
                                         IQEExpressionField** field) = 0;
   virtual HRESULT get_ExpressionFields(IQEFields** fields) = 0;
-  // Each table is an IQETable or a name. Where one is left empty, the keys between the other and any table are given.
+  // Each table is an IQETable, or the qualified name of one that get_Tables gave before. Where one is left empty, the
+  // keys between the other and any table are given. Their fields are those of the listed tables: for a copy (MakeCopy),
+  // take its own ones of the same names.
   virtual HRESULT GetForeignKeyInfo(VARIANT primaryKeyTable, VARIANT foreignKeyTable,
                                     IQEForeignKeyInfoItems** items) = 0;
   // What the driver can do, such as "Can Push Down Grouping".
   virtual HRESULT get_Properties(IQEProperties** properties) = 0;
   virtual HRESULT get_PropertiesForQuery(IQEQueryInfo* query, IQEProperties** properties) = 0;
-  // Opens a command text, a table, a procedure or a rowset of another kind that a driver can attach to. A procedure's
-  // values are IQEParameterValue objects, as are those of a table's command where the driver fills it in; plain ones
-  // are refused (E_INVALIDARG). A procedure's columns needn't be known before, as they must for a query.
-  // A command names its parameters, as in "SELECT * FROM {?table} WHERE name = '{?name}' AND id = {?id}". Their
-  // values are one value or an array: IQEParameterValue objects, which go by the names of their parameters, and plain
-  // values, which the other places take in their order. Texts need quotes in the command; without them they are names,
-  // where names can stand, or numbers. A text that could change the command is refused (E_INVALIDARG). A list stands
-  // without quotes: "WHERE id IN {?ids}". A parameter without a value is sent as it stands:
-  // '{?name}' is a text then.
-  // Behind anything that dialects of SQL may read differently ($$, nested remarks, q'...'), and in the texts of DO,
-  // PREPARE and EXECUTE IMMEDIATE, a text must be a number, NULL, TRUE or FALSE. The engine can't check what a function
-  // or procedure does with a text that it is given, such as running it.
-  // A command that may write isn't run twice: after it was opened with QEOpenRowset_ForSchemaOnly, the next opening of
-  // the same text gives the rows of that first run. A SELECT may write if it calls a function other than the common
-  // ones of SQL.
+  // Opens a command text, a table, a procedure or a rowset of another kind that a driver can attach to.
+  // - A procedure's values are IQEParameterValue objects, as are those of a table's command where the driver fills it
+  //   in; plain ones are refused (E_INVALIDARG). Its columns needn't be known before, as they must for a query: where a
+  //   source such as MariaDB doesn't list them, make them by IQETable::MakeField.
+  // - A command names its parameters, as in "SELECT * FROM {?table} WHERE name = '{?name}' AND id = {?id}". Their
+  //   values are one value or an array: IQEParameterValue objects, which go by the names of their parameters, and
+  //   plain values, which the other places take in their order. A parameter without a value is sent as it stands:
+  //   '{?name}' is a text then.
+  // - Texts need quotes in the command; without them they are names, where names can stand, or numbers. A text that
+  //   could change the command is refused (E_INVALIDARG).
+  // - A list stands without quotes, as in "WHERE id IN {?ids}". It is an array within the array of values.
+  // - Behind anything that dialects of SQL may read differently ($$, nested remarks, q'...'), and in the texts of DO,
+  //   PREPARE and EXECUTE IMMEDIATE, a text must be a number, NULL, TRUE or FALSE. The engine can't check what a
+  //   function or procedure does with a text that it is given, such as running it.
+  // - A command that may write isn't run twice: after it was opened with QEOpenRowset_ForSchemaOnly, the next opening
+  //   of the same text gives the rows of that first run. A SELECT may write if it calls a function other than the
+  //   common ones of SQL.
   virtual HRESULT OpenRowset(VARIANT rowsetInfo, QEOpenRowsetOptionEnum options, VARIANT parameterValues,
                              IQERowset** rowset) = 0;
   virtual HRESULT OpenRowsetWithBindingInfo(VARIANT bindings, BSTR name, VARIANT rowsetInfo,
@@ -131,7 +138,7 @@ struct IQEConnection : IQEBase {
   // Where relative names of data files begin; at first the current directory of the process.
   virtual HRESULT get_CurrentDirectory(BSTR* directory) = 0;
   virtual HRESULT put_CurrentDirectory(BSTR directory) = 0;
-  // Whether both reach the same data by the same logon.
+  // Whether both reach the same data.
   virtual HRESULT MatchesConnection(IQEConnection* other, QEMatchConnectionOptionEnum options,
                                     VARIANT_BOOL* matches) = 0;
   virtual HRESULT get_BinaryLogonData(VARIANT* data) = 0;

@@ -54,7 +54,8 @@ struct IQESortFields : IQEBase {
                               &IQESortFields::GetSortInfo>;
 };
 
-// Keeps the groups with the largest or the smallest summaries. Rows of procedures and commands aren't cut.
+// Keeps the groups with the largest or the smallest summaries. Rows of procedures, of commands and of sources that
+// can't group aren't cut.
 struct IQETopNInfo : IQEBase {
   using Parent = IQEBase;
   static constexpr GUID iid = tv::guid("3C1B6E52-8D0F-4E0B-9A57-6B4E1D2C7F10");
@@ -95,7 +96,8 @@ struct IQETopNInfos : IQEBase {
                               &IQETopNInfos::Add, &IQETopNInfos::Remove, &IQETopNInfos::BuildSchemaRowset>;
 };
 
-// SQL around the clauses that the engine writes, or in place of them.
+// SQL behind the words FROM, WHERE and ORDER BY: around what the engine writes there, or in place of it. Bring your own
+// AND or comma.
 struct IQEQueryModifications : IQEBase {
   using Parent = IQEBase;
   static constexpr GUID iid = tv::guid("3C1B6E54-8D0F-4E0B-9A57-6B4E1D2C7F10");

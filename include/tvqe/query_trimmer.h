@@ -8,8 +8,8 @@
 // No session is needed.
 //
 // Fields and joins are the host's own objects, with the interfaces of report_engine.h. A required field names its table
-// as an IReportDatabaseField, or its tables as an IFormulaDependencies (repository.h). The joins that are left come in a
-// new collection, whose class the host registers as IReportTableJoins::classId (CoRegisterClassObject in
+// as an IReportDatabaseField, or its tables as an IFormulaDependencies (repository.h). The joins that are left come in
+// a new collection, whose class the host registers as IReportTableJoins::classId (CoRegisterClassObject in
 // tvplatform/classes.h).
 //
 // The host's query is expected to have each link as the report has it: from its from field to its to field, with the

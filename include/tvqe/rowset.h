@@ -63,8 +63,11 @@ struct IQERowset : IQEBase {
   using Parent = IQEBase;
   static constexpr GUID iid = tv::guid("3C1B6E57-8D0F-4E0B-9A57-6B4E1D2C7F10");
 
+  // A child rowset needs this call for each row of its parent. QE_E_ROWSET_EMPTY and QE_E_NULL_LOOKUP_VALUE tell that
+  // the parent's row has no rows there.
   virtual HRESULT MoveFirst() = 0;
-  virtual HRESULT MoveNext() = 0;  // S_FALSE when there is no further row
+  // S_FALSE when there is no further row. Loaded rows and lists of objects give S_OK then, too, so ask get_EOF.
+  virtual HRESULT MoveNext() = 0;
   // To go back and to use bookmarks, open the rowset with QEOpenRowset_ScrollableCursorRequired and
   // QEOpenRowset_BookmarksRequired. A rowset that can't go back answers QE_E_FORWARD_ONLY.
   virtual HRESULT MovePrevious() = 0;
@@ -83,7 +86,8 @@ struct IQERowset : IQEBase {
   virtual HRESULT get_Name(BSTR* name) = 0;
   virtual HRESULT put_Name(BSTR name) = 0;
   virtual HRESULT get_RowCount(std::int32_t* count) = 0;  // 0 also when the number isn't known
-  // A table with the rowset's columns as its fields, by which a query can use these rows.
+  // A table with the rowset's columns as its fields, by which a query can use these rows. It may leave this rowset at
+  // its end.
   virtual HRESULT BuildTableForRowset(IQETable** table) = 0;
   // The rows as XML for other programs: an element for each row, with one for each value that isn't null. get_Xml and
   // WriteXml begin at the first row, wherever the rowset stands; `maxRows` 0 means all. LoadRowset can't read this XML.
@@ -138,7 +142,8 @@ struct IQERowsetColumn : IQEBase {
 };
 
 // Reached by position from 0, by the full or the plain name of their field, or by the field. A query over several
-// connections has columns for its linked fields, too, so don't count on the positions of the required ones.
+// connections has columns for its linked fields, too, and one on a command has all of the command's. So don't count on
+// the positions of the required ones.
 struct IQERowsetColumns : IQEBase {
   using Parent = IQEBase;
   static constexpr GUID iid = tv::guid("210D3811-32A9-11D4-AAA2-00902741F1FC");
@@ -171,6 +176,7 @@ struct IQERowsetHierarchy : IUnknown {
 
 // A buffer of the host that gets a column's value with each move. The host keeps it valid, and large enough for all
 // that the column's type may hold; IQERowsetColumn::get_UsingClientBindingInfo tells whether it is used.
+// A flat rowset of several connections is slow with buffers: each row of the first costs a query to the others.
 // The buffer holds whole numbers as they are, floating numbers and currencies as doubles of 100 times the value, texts
 // with a zero at their end, a date as a 4-byte day number (DbDateTime in driver_records.h), a time as 4 bytes of
 // seconds, and a date with a time as both.

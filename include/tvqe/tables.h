@@ -190,7 +190,8 @@ struct IQETable : IQEBase {
 };
 
 // Tables are found by their qualified names, and the source is asked for one that isn't known yet. A connection's list
-// is read-only: Add and Remove fail. Refresh forgets its tables, so that they are fetched again.
+// is read-only: Add and Remove fail. Refresh forgets its tables, so that they are fetched again: call it when the
+// connection was opened on another database.
 struct IQETables : IQEBase {
   using Parent = IQEBase;
   static constexpr GUID iid = tv::guid("210D37F8-32A9-11D4-AAA2-00902741F1FC");
