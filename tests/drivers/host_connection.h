@@ -11,7 +11,8 @@
 namespace tv {
 
 // What a file gives back of an object and all that it refers to.
-inline std::vector<ComPtr<IQEBase>> savedAndLoaded(CQESession& session, IQEBase* object) {
+inline std::vector<ComPtr<IQEBase>> savedAndLoaded(CQESession& session, IQEBase* object,
+                                                   QESaveOptionEnum options = QESave_Default) {
   const TemporaryDirectory directory;
   const Bstr file((directory.path() / "saved").u16string());
   ComPtr<IQESessionSaver> saver;
@@ -20,7 +21,7 @@ inline std::vector<ComPtr<IQEBase>> savedAndLoaded(CQESession& session, IQEBase*
   session.CreateSessionLoader(loader.put());
   saver->put_FileName(file.get());
   loader->put_FileName(file.get());
-  EXPECT_EQ(saver->Save(Variant(object), QESaveFormat_Default, QESave_Default), S_OK);
+  EXPECT_EQ(saver->Save(Variant(object), QESaveFormat_Default, options), S_OK);
   EXPECT_EQ(loader->Load(QESaveFormat_Default), S_OK);
   return itemsOf<IQEBase>(ask(loader.get(), &IQESessionLoader::get_PersistedObjects).get());
 }

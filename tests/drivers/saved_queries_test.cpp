@@ -383,6 +383,15 @@ TEST_F(ExtendedQueries, AreSavedWithOneTableForListedAndLoadedFields) {
     query = reloaded(true);
     show(field(added));
     show(field(added));
+    for (const auto& object : savedAndLoaded(*session_.get(), query.get(), QESave_CompleteTableInfo)) {
+      const auto table = tv::query<IQETable>(object);
+      if (!table) continue;
+      Texts names;
+      for (const auto& each : itemsOf<IQEField>(ask(table.get(), &IQETable::get_Fields).get()))
+        names.push_back(ask(each.get(), &IQEField::get_Name));
+      std::ranges::sort(names);
+      EXPECT_EQ(names, (Texts{u"boss", u"id", u"name"}));
+    }
   }
   query = reloaded(true);
   const auto boss = ofQuery(4);
@@ -391,18 +400,33 @@ TEST_F(ExtendedQueries, AreSavedWithOneTableForListedAndLoadedFields) {
   EXPECT_EQ(rows(), (std::vector<Texts>{{u"Bob", u"2", u"2", u"1", u"1"}, {u"Cid", u"3", u"3", u"1", u"1"}}));
 }
 
-// Whatever is required first.
-TEST_F(ExtendedQueries, TakeTheOriginalOfATableAndItsCopy) {
-  ComPtr<IQETable> boss;
-  listed(u"people")->MakeCopy(boss.put());
-  show(fieldOf(boss, u"name"));
-  show(field(u"people.name"));
-  link(query, field(u"people.boss"), fieldOf(boss, u"id"));
-  for (int day = 0; day < 2; ++day) {
-    query = reloaded(true);
-    show(field(u"people.id"));
+// The original is what the listed table means, whichever is required first. A copy goes by its alias.
+TEST_F(ExtendedQueries, FindATableAndItsCopyAgain) {
+  for (const char16_t* const alias : {u"people", u"boss"}) {
+    const auto copy = [&] {
+      ComPtr<IQETable> copy;
+      listed(u"people")->MakeCopy(copy.put());
+      EXPECT_EQ(copy->put_Alias(Bstr(alias).get()), S_OK);
+      return copy;
+    };
+    query.reset();
+    session_->CreateQueryInfo(query.put());
+    const auto boss = copy();
+    show(fieldOf(boss, u"name"));
+    show(field(u"people.name"));
+    link(query, field(u"people.boss"), fieldOf(boss, u"id"));
+    std::vector<Texts> expected{{u"Ann", u"Bob"}, {u"Ann", u"Cid"}};
+    for (int day = 0; day < 2; ++day) {
+      query = reloaded(true);
+      show(field(u"people.id"));
+      expected[0].push_back(u"2");
+      expected[1].push_back(u"3");
+      if (alias != std::u16string_view(u"boss")) continue;
+      show(fieldOf(copy(), u"id"));
+      for (Texts& row : expected) row.push_back(u"1");
+    }
+    EXPECT_EQ(rows(), expected);
   }
-  EXPECT_EQ(rows(), (std::vector<Texts>{{u"Ann", u"Bob", u"2", u"2"}, {u"Ann", u"Cid", u"3", u"3"}}));
 }
 
 }  // namespace
