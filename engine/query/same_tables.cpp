@@ -39,8 +39,8 @@ std::vector<NamedTable> sortByName(const std::vector<ComPtr<IQETable>>& tables) 
     const auto number = static_cast<std::size_t>(known - connections.begin());
     if (known == connections.end()) connections.push_back(connection);
     const PlaceInFile& place = table->placeInFile();
-    named.push_back({number, table->sourceName(), table->aliasInCommands(), table->isPlainCopy(), place.file == 0, place,
-                     i, table});
+    named.push_back({number, table->sourceName(), table->aliasInCommands(), table->isPlainCopy(), place.file == 0,
+                     place, i, table});
   }
   std::ranges::sort(named);
   return named;
@@ -54,7 +54,9 @@ class LinkedTables {
       pairs_.emplace(tableOf(ask(links.item(i), &IQELink::get_FromField)),
                      tableOf(ask(links.item(i), &IQELink::get_ToField)));
   }
-  bool contain(const CQETable* a, const CQETable* b) const { return pairs_.contains({a, b}) || pairs_.contains({b, a}); }
+  bool contain(const CQETable* a, const CQETable* b) const {
+    return pairs_.contains({a, b}) || pairs_.contains({b, a});
+  }
 
  private:
   // An expression is linked by its first table.

@@ -9,8 +9,8 @@
 
 namespace tv {
 
-// The objects that are one table to a query, as positions in its list of tables: a loaded table and the listed one, from
-// which hosts take further fields. Drivers and files get to see the first.
+// The objects that are one table to a query, as positions in its list of tables: a loaded table and the listed one,
+// from which hosts take further fields. Drivers and files get to see the first.
 using TableObjects = std::vector<std::size_t>;
 
 // Only for names that several objects have. Those that the query tells apart are in groups of their own, of which the

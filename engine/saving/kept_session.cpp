@@ -68,8 +68,7 @@ void CQEConnection::keepOwn(SavedRecord& record) {
       {tag::tables, tag::table}, {}, [&] { return make<CQETable>(*this, TableDescription()); }, [](const auto&) {});
   record.contents(
       {tag::expressionFields, tag::expressionField}, {},
-      [&] { return make<CQEExpressionField>(*this, u"", FieldDescription()); },
-      [](const auto&) {});
+      [&] { return make<CQEExpressionField>(*this, u"", FieldDescription()); }, [](const auto&) {});
   if (record.since(2305)) record.value(u"BinaryLogonData", binaryLogonData_);
   if (!record.since(2306)) return;
 

@@ -76,7 +76,8 @@ void CQETable::keep(SavedRecord& record) {
 
 std::vector<Persistent*> CQETable::members() const {
   std::vector<Persistent*> members = savedItems<CQEDatabaseField>(fields_.collection());
-  for (const auto& others : {savedItems<CQEParameter>(parameters_.collection()), savedItems<CQEIndex>(indexes_.collection())})
+  for (const auto& others :
+       {savedItems<CQEParameter>(parameters_.collection()), savedItems<CQEIndex>(indexes_.collection())})
     members.insert(members.end(), others.begin(), others.end());
   return members;
 }

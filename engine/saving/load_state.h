@@ -40,7 +40,7 @@ class LoadState final : public ObjectsById {
   inline static std::atomic<std::uint64_t> latestNumber_ = 0;
 
   CQESession& session_;
-  const std::uint64_t number_;  // no other load has it
+  const std::uint64_t number_;          // no other load has it
   const SavedPart* current_ = nullptr;  // whose record is being read
   std::vector<Persistent*> objects_;    // in the order of the file
   std::vector<ComPtr<IUnknown>> held_;  // each of them, or the list that has it

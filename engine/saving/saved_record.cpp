@@ -183,9 +183,7 @@ void SavedRecord::loadForwardReference(ValueName name, std::function<void(IUnkno
 
 // ---- Objects within ----
 
-void SavedRecord::takeAsOne(const std::vector<ComPtr<CQETable>>& objects) {
-  saving_->takeAsOne(objects);
-}
+void SavedRecord::takeAsOne(const std::vector<ComPtr<CQETable>>& objects) { saving_->takeAsOne(objects); }
 
 void SavedRecord::include(const std::vector<Persistent*>& items) {
   if (!isPreparing()) return;

@@ -128,7 +128,8 @@ class SavedRecord {
     endList();
   }
   // The same for objects whose records may also come later. The collection gets them when the whole file has been read.
-  // They must not refer back to this object, or neither would ever be freed. Those that are saved as one stand there once.
+  // They must not refer back to this object, or neither would ever be freed. Those that are saved as one stand there
+  // once.
   template <class Collection>
   void forwardReferences(const PersistTag& list, ValueName name, Collection& collection) {
     using Item = std::remove_pointer_t<decltype(collection.item(0))>;

@@ -133,8 +133,8 @@ class CQEConnection final : public EngineTreeObject<IQEConnection, Persistent, E
   // As the logon gives them back.
   void takeLogonInfo(const DbLogonInfo& info);
   void markPasswords();
-  void fetchNames();    // asks the source again for its type and name
-  void followSource();  // the same, and for what it can do
+  void fetchNames();          // asks the source again for its type and name
+  void followSource();        // the same, and for what it can do
   void forgetCapabilities();  // of a driver that isn't the connection's any more
 
   // ---- For its tables and expressions ----
