@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "query/query_walks.h"
+#include "session/tables/cqe_table.h"
 
 namespace tv {
 
@@ -96,21 +97,6 @@ std::vector<TableObjects> findSameTables(const std::vector<ComPtr<IQETable>>& ta
       for (const NamedTable* const member : members) objects.push_back(member->position);
     }
     next = std::adjacent_find(next, named.end(), areNamedAlike);
-  }
-  return found;
-}
-
-std::vector<std::vector<ComPtr<CQETable>>> findSameTables(const QueryParts& query) {
-  UniqueObjects<IQETable> tables;
-  for (const auto& table : CollectQueryTables(query, true)) tables.add(table);
-  for (std::size_t i = 0; i < query.links->size(); ++i) {
-    AddFieldTables(ask(query.links->item(i), &IQELink::get_FromField).get(), tables);
-    AddFieldTables(ask(query.links->item(i), &IQELink::get_ToField).get(), tables);
-  }
-  std::vector<std::vector<ComPtr<CQETable>>> found;
-  for (const TableObjects& objects : findSameTables(tables.objects(), *query.links)) {
-    auto& own = found.emplace_back();
-    for (const std::size_t i : objects) own.push_back(engineObject<CQETable>(tables.objects()[i].get()));
   }
   return found;
 }

@@ -4,8 +4,6 @@
 #include <vector>
 
 #include "criteria/cqe_link.h"
-#include "query/query_parts.h"
-#include "session/tables/cqe_table.h"
 
 namespace tv {
 
@@ -16,7 +14,5 @@ using TableObjects = std::vector<std::size_t>;
 // Only for names that several objects have. Those that the query tells apart are in groups of their own, of which the
 // first is what a listed table means.
 std::vector<TableObjects> findSameTables(const std::vector<ComPtr<IQETable>>& tables, const CQELinks& links);
-// The same for all that a query refers to.
-std::vector<std::vector<ComPtr<CQETable>>> findSameTables(const QueryParts& query);
 
 }  // namespace tv

@@ -5,7 +5,7 @@
 #include "core/running_call.h"
 #include "core/variants.h"
 #include "query/cqe_query_info.h"
-#include "query/same_tables.h"
+#include "query/query_walks.h"
 #include "session/cqe_session.h"
 
 namespace tv {
@@ -23,18 +23,27 @@ void addObject(SaveState& state, const VARIANT& value) {
   ThrowIfFailed(foreign->PrepareToSave(state.number()));
 }
 
-bool hasSameTables(const VARIANT& object) {
-  auto* const query = engineObjectPointer<CQEQueryInfo>(VariantGetInterface(object));
-  return query && !findSameTables(query->parts()).empty();
+// Whichever of the objects refer to a table, it is saved as one.
+void uniteSameTables(SaveState& state, const SafeArrayElements& objects) {
+  UniqueObjects<IQETable> tables;
+  const auto links = make<CQELinks>(state.session().sessionLink());
+  for (const VARIANT& value : objects) {
+    IUnknown* const object = VariantGetInterface(value);
+    if (auto* const info = engineObjectPointer<CQEQueryInfo>(object)) {
+      AddReferredTables(info->parts(), tables);
+      for (std::size_t i = 0; i < info->parts().links->size(); ++i) links->addObject(info->parts().links->item(i));
+    }
+    AddFieldTables(query<IQEField>(object).get(), tables);
+    tables.add(query<IQETable>(object));
+  }
+  state.uniteSameTables(tables.objects(), *links);
 }
 
 void addObjects(SaveState& state, const VARIANT& objects) {
   if (VariantIsInterface(objects)) return addObject(state, objects);
   if (!VariantIsArray(objects) || !VariantGetArray(objects)) throw QEException(E_INVALIDARG);
   const SafeArrayElements elements(VariantGetArray(objects));
-  // Tables that are one to a query are so for the other objects, too.
-  for (const VARIANT& object : elements)
-    if (hasSameTables(object)) addObject(state, object);
+  uniteSameTables(state, elements);
   for (const VARIANT& object : elements) addObject(state, object);
 }
 

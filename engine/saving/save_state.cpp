@@ -4,6 +4,7 @@
 #include <mutex>
 #include <unordered_set>
 
+#include "query/same_tables.h"
 #include "session/cqe_session.h"
 #include "session/tables/cqe_table.h"
 
@@ -84,6 +85,14 @@ std::uint32_t SaveState::add(Persistent& object, bool isIncluded) {
   for (const ComPtr<Persistent>& item : record.included_) add(*item, true);
   --depth_;
   return id;
+}
+
+void SaveState::uniteSameTables(const std::vector<ComPtr<IQETable>>& tables, const CQELinks& links) {
+  for (const TableObjects& positions : findSameTables(tables, links)) {
+    std::vector<ComPtr<CQETable>> objects;
+    for (const std::size_t i : positions) objects.push_back(engineObject<CQETable>(tables[i].get()));
+    takeAsOne(objects);
+  }
 }
 
 void SaveState::takeAsOne(const std::vector<ComPtr<CQETable>>& objects) {

@@ -11,6 +11,8 @@
 
 namespace tv {
 
+class CQETable;
+
 // The objects that take part in one save, each with the id by which others refer to it. What an object refers to has a
 // smaller id than the object itself.
 class SaveState final : public ObjectIds {
@@ -30,8 +32,9 @@ class SaveState final : public ObjectIds {
   // Takes the object into the save, behind all that it refers to, and gives its id. What an object includes stands in
   // its lists anyway.
   std::uint32_t add(Persistent& object, bool isIncluded = false);
-  // Objects of one table get one id, and so do the columns that several of them have.
-  void takeAsOne(const std::vector<ComPtr<CQETable>>& objects);
+  // Takes in those of the tables that have several objects. These get one id, and so do the columns that several of
+  // them have.
+  void uniteSameTables(const std::vector<ComPtr<IQETable>>& tables, const CQELinks& links);
   std::uint32_t idOf(const Persistent& object) const { return find(object).value_or(0); }  // 0 for one that isn't in it
   std::uint32_t idForReference(const Persistent& object, bool mayComeLater = false) const;
   void write(RecordWriter& writer);
@@ -58,6 +61,7 @@ class SaveState final : public ObjectIds {
 
   using Members = std::map<std::pair<std::uint16_t, std::u16string>, ComPtr<Persistent>>;  // by kind and name
 
+  void takeAsOne(const std::vector<ComPtr<CQETable>>& objects);
   // Of several members with one name, the one that is saved.
   static Persistent& savedAmong(Members& members, Persistent& member);
   // An object knows its id for the latest save. An earlier one that the host isn't done with remembers it instead.

@@ -183,7 +183,9 @@ void SavedRecord::loadForwardReference(ValueName name, std::function<void(IUnkno
 
 // ---- Objects within ----
 
-void SavedRecord::takeAsOne(const std::vector<ComPtr<CQETable>>& objects) { saving_->takeAsOne(objects); }
+void SavedRecord::uniteSameTables(const std::vector<ComPtr<IQETable>>& tables, const CQELinks& links) {
+  saving_->uniteSameTables(tables, links);
+}
 
 void SavedRecord::include(const std::vector<Persistent*>& items) {
   if (!isPreparing()) return;

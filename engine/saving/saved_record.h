@@ -8,13 +8,13 @@
 #include "core/errors.h"
 #include "core/object_base.h"
 #include "core/persistent.h"
+#include "criteria/cqe_link.h"
 #include "session/tables/cqe_fields.h"
 #include "session/tables/table_description.h"
 
 namespace tv {
 
 class CQESession;
-class CQETable;
 class LoadState;
 class SaveState;
 
@@ -149,8 +149,8 @@ class SavedRecord {
 
   // ---- Objects whose records stand within this one ----
 
-  // Takes objects of one table into the save as the first of them, which gets what the others have besides.
-  void takeAsOne(const std::vector<ComPtr<CQETable>>& objects);
+  // Takes tables into the save that a query has several objects for.
+  void uniteSameTables(const std::vector<ComPtr<IQETable>>& tables, const CQELinks& links);
   // Takes part of this object into the save with it. Otherwise only those are saved that others refer to.
   void include(const std::vector<Persistent*>& items);
   // The same for the fields of a table. They refer to nothing, and nobody takes one out of their list: whoever holds

@@ -10,8 +10,8 @@
 
 namespace tv {
 
-// What a file gives back of an object and all that it refers to.
-inline std::vector<ComPtr<IQEBase>> savedAndLoaded(CQESession& session, IQEBase* object,
+// What a file gives back of objects and all that they refer to.
+inline std::vector<ComPtr<IQEBase>> savedAndLoaded(CQESession& session, const Variant& objects,
                                                    QESaveOptionEnum options = QESave_Default) {
   const TemporaryDirectory directory;
   const Bstr file((directory.path() / "saved").u16string());
@@ -21,7 +21,7 @@ inline std::vector<ComPtr<IQEBase>> savedAndLoaded(CQESession& session, IQEBase*
   session.CreateSessionLoader(loader.put());
   saver->put_FileName(file.get());
   loader->put_FileName(file.get());
-  EXPECT_EQ(saver->Save(Variant(object), QESaveFormat_Default, options), S_OK);
+  EXPECT_EQ(saver->Save(objects, QESaveFormat_Default, options), S_OK);
   EXPECT_EQ(loader->Load(QESaveFormat_Default), S_OK);
   return itemsOf<IQEBase>(ask(loader.get(), &IQESessionLoader::get_PersistedObjects).get());
 }

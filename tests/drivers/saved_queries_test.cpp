@@ -32,7 +32,7 @@ struct SavedQueries : HostConnection {
   // Its tables are on the open connection, since no file has the password.
   ComPtr<IQEQueryInfo> reloaded(bool findsMatch = false) {
     ComPtr<IQEQueryInfo> loaded;
-    for (const auto& object : savedAndLoaded(*session_.get(), query.get())) {
+    for (const auto& object : savedAndLoaded(*session_.get(), Variant(query.get()))) {
       if (const auto connection = tv::query<IQEConnection>(object); connection && findsMatch) {
         ComPtr<IQEConnection> match;
         session_->FindMatchingConnection(connection.get(), QEMatchConnection_Default, match.put());
@@ -383,7 +383,7 @@ TEST_F(ExtendedQueries, AreSavedWithOneTableForListedAndLoadedFields) {
     query = reloaded(true);
     show(field(added));
     show(field(added));
-    for (const auto& object : savedAndLoaded(*session_.get(), query.get(), QESave_CompleteTableInfo)) {
+    for (const auto& object : savedAndLoaded(*session_.get(), Variant(query.get()), QESave_CompleteTableInfo)) {
       const auto table = tv::query<IQETable>(object);
       if (!table) continue;
       Texts names;
@@ -398,6 +398,20 @@ TEST_F(ExtendedQueries, AreSavedWithOneTableForListedAndLoadedFields) {
   EXPECT_EQ(ask(boss.get(), &IQEField::get_Name), u"boss");
   query->put_RangeInfo(condition(boss, QESelectIfLessThan, Variant(ofQuery(1).get())).get());
   EXPECT_EQ(rows(), (std::vector<Texts>{{u"Bob", u"2", u"2", u"1", u"1"}, {u"Cid", u"3", u"3", u"1", u"1"}}));
+}
+
+// Nor do two queries of one file have a table each.
+TEST_F(ExtendedQueries, ShareTheirTablesInAFile) {
+  SafeArray both(VT_VARIANT, 2);
+  for (int i = 0; i < 2; ++i) {
+    describe();
+    ArrayAccess<Variant>(both.get())[i] = Variant(query.get());
+    ask(hostConnection_.get(), &IQEConnection::get_Tables)->Refresh();
+  }
+  int count = 0;
+  for (const auto& object : savedAndLoaded(*session_.get(), Variant(std::move(both), VT_VARIANT)))
+    if (tv::query<IQETable>(object)) ++count;
+  EXPECT_EQ(count, 2);
 }
 
 // The original is what the listed table means, whichever is required first. A copy goes by its alias.

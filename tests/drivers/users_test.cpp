@@ -67,7 +67,7 @@ class Users : public SourceUnderTest {
   }
 
   ComPtr<IQEConnection> reloaded(const ComPtr<IQEConnection>& connection) const {
-    for (const auto& object : savedAndLoaded(*session_.get(), connection.get()))
+    for (const auto& object : savedAndLoaded(*session_.get(), Variant(connection.get())))
       if (auto loaded = query<IQEConnection>(object)) return loaded;
     return nullptr;
   }
