@@ -56,6 +56,7 @@ class Translator {
 
   // The same for each use of a field, so that a summary stays one.
   const TranslatedField& translate(IQEField* field) {
+    held_.add(ComPtr<IQEField>(field));  // the repository may run code of the host, which takes it from the query
     const auto identity = query<IUnknown>(field);
     const auto known = fields_.find(identity.get());
     if (known != fields_.end()) return known->second;
@@ -117,13 +118,13 @@ class Translator {
   // Hosts sort and group themselves what the view says that it can't.
   void addOrder() {
     for (std::size_t i = 0; i < source_.sortFields->size(); ++i) {
-      IQESortField* const sort = source_.sortFields->item(i);
-      const auto field = ask(sort, &IQESortField::get_Field);
+      const ComPtr<IQESortField> sort(source_.sortFields->item(i));
+      const auto field = ask(sort.get(), &IQESortField::get_Field);
       if (!field) continue;
       const TranslatedField& translated = translate(field.get());
       result_.sortsByComputedFields |= translated.formula != nullptr;
       if (translated.fields.empty()) continue;
-      const VARIANT_BOOL isAscending = ask(sort, &IQESortField::get_Ascending, VARIANT_TRUE);
+      const VARIANT_BOOL isAscending = ask(sort.get(), &IQESortField::get_Ascending, VARIANT_TRUE);
       ThrowIfFailed(target_.sortFields->Add(translated.fields[0].get(), isAscending));
     }
     if (result_.sortsByComputedFields) target_.sortFields->removeAllObjects();
@@ -264,6 +265,7 @@ class Translator {
   ViewQuery result_;
   QueryParts& target_;
   std::unordered_map<IUnknown*, TranslatedField> fields_;
+  FieldSet held_;
 };
 
 }  // namespace
