@@ -101,7 +101,8 @@ class SemlarViewSource final : public DataSource {
   ComPtr<IViewTableModel> getTableModel();
   DataConnections& dataConnections() { return dataConnections_; }
   ViewTranslation& translation() { return translation_; }
-  // As the host gave them last. The host's own list may hold this connection's parameters, and so the connection.
+  // As the host gave them last, the latest first. The host's own list may hold this connection's parameters, and so the
+  // connection.
   struct ParameterInput {
     std::u16string name;
     Variant value;

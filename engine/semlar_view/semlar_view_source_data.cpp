@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <ranges>
 
 #include "core/cqe_range_value.h"
 #include "core/object_list.h"
@@ -57,7 +58,7 @@ ComPtr<IParameterValueCollection> toRepositoryValues(const Variant& value, std::
 void SemlarViewSource::setConnectionParameterValues(IQEParameterValues* values) {
   if (!values) return;
   parameterInputs_.clear();
-  for (const auto& value : itemsOf<IQEParameterValue>(values))
+  for (const auto& value : itemsOf<IQEParameterValue>(values) | std::views::reverse)
     parameterInputs_.push_back({nameOfParameter(value.get()), ask(value.get(), &IQEParameterValue::get_Value)});
 
   if (view_) openView();
