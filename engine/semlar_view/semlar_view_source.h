@@ -137,7 +137,7 @@ class SemlarViewSource final : public DataSource {
   static Owned<DbTableInfo> recordOf(const Element& element);
   bool isLogonCurrent() const;  // under which the view was loaded
   void showElements(std::vector<Element> elements, const std::vector<ComPtr<CQETable>>& tables);
-  // Those that the host gave last.
+  // Those that the host gave last, unless they were for another user.
   void passParameterValues(const RepositoryCalls& calls);
 
   CQEConnection& connection_;
@@ -155,6 +155,7 @@ class SemlarViewSource final : public DataSource {
   std::vector<FieldDescription> hiddenFields_;
   std::vector<ParameterDescription> viewParameters_;
   std::vector<ParameterInput> parameterInputs_;
+  std::optional<std::int32_t> parameterUser_;  // for whom, once the repository has been asked
   DataConnections dataConnections_;
   ViewTranslation translation_{*this};
 };
