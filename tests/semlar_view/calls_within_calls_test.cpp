@@ -82,10 +82,18 @@ TEST_F(CallsWithinCalls, MayTakeAwayTheFieldsOfTheQuery) {
   open(sales);
   require({u"id"});
   EXPECT_EQ(rows().size(), 2u);  // the field is known from now on
-  ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(sum(u"price").get());
-  repository.interrupt("FindObject", [&] { ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Remove(Variant(1)); });
+  const auto required = ask(query.get(), &IQEQueryInfo::get_RequiredFields);
+  required->Add(sum(u"price").get());
+  repository.interrupt("FindObject", [&] { required->Remove(Variant(1)); });
   EXPECT_EQ(rows(), (Rows{{"1", "5"}, {"2", "7"}}));
-  EXPECT_EQ(rows(), (Rows{{"1"}, {"2"}}));
+
+  open(sales);
+  require({u"id"});
+  const auto sorts = ask(query.get(), &IQEQueryInfo::get_SortFields);
+  EXPECT_EQ(rows().size(), 2u);
+  sorts->Add(field(u"price").get(), VARIANT_FALSE);
+  repository.interrupt("FindObject", [&] { sorts->Remove(Variant(0)); });
+  EXPECT_EQ(rows(), (Rows{{"2"}, {"1"}}));
 }
 
 // An explorer's list is made anew when a connection has changed, and may have kept another one open.
