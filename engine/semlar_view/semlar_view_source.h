@@ -101,7 +101,8 @@ class SemlarViewSource final : public DataSource {
   ComPtr<IViewTableModel> getTableModel();
   DataConnections& dataConnections() { return dataConnections_; }
   ViewTranslation& translation() { return translation_; }
-  // As the host gave them last. The host's own list may hold this connection's parameters, and so the connection.
+  // As the host gave them last, the latest first. The host's own list may hold this connection's parameters, and so the
+  // connection.
   struct ParameterInput {
     std::u16string name;
     Variant value;
@@ -136,7 +137,7 @@ class SemlarViewSource final : public DataSource {
   static Owned<DbTableInfo> recordOf(const Element& element);
   bool isLogonCurrent() const;  // under which the view was loaded
   void showElements(std::vector<Element> elements, const std::vector<ComPtr<CQETable>>& tables);
-  // Those that the host gave last.
+  // Those that the host gave last, unless they were for another user.
   void passParameterValues(const RepositoryCalls& calls);
 
   CQEConnection& connection_;
@@ -154,6 +155,7 @@ class SemlarViewSource final : public DataSource {
   std::vector<FieldDescription> hiddenFields_;
   std::vector<ParameterDescription> viewParameters_;
   std::vector<ParameterInput> parameterInputs_;
+  std::optional<std::int32_t> parameterUser_;  // for whom, once the repository has been asked
   DataConnections dataConnections_;
   ViewTranslation translation_{*this};
 };

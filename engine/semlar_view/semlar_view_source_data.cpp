@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <ranges>
 
 #include "core/cqe_range_value.h"
 #include "core/object_list.h"
@@ -57,17 +58,22 @@ ComPtr<IParameterValueCollection> toRepositoryValues(const Variant& value, std::
 void SemlarViewSource::setConnectionParameterValues(IQEParameterValues* values) {
   if (!values) return;
   parameterInputs_.clear();
-  for (const auto& value : itemsOf<IQEParameterValue>(values))
+  parameterUser_.reset();
+  for (const auto& value : itemsOf<IQEParameterValue>(values) | std::views::reverse)
     parameterInputs_.push_back({nameOfParameter(value.get()), ask(value.get(), &IQEParameterValue::get_Value)});
 
   if (view_) openView();
   const RepositoryScope scope = this->scope();
   getMetaDataSession();  // says what is wrong with the logon
-  if (!view_) throw QEException(connection_.report(E_FAIL));
   passParameterValues(calls());
 }
 
 void SemlarViewSource::passParameterValues(const RepositoryCalls& calls) {
+  // What the host typed for one user isn't for the next.
+  const auto user = dataConnections_.currentUser(calls);
+  if (parameterUser_ && parameterUser_ != user) return parameterInputs_.clear();
+  parameterUser_ = user;
+  if (!view_) throw QEException(connection_.report(E_FAIL));
   ComPtr<IRepositoryCollection<>> fields;
   calls.check(getViewMetaData()->GetParameterFields(currentRepositoryUser, 1, nullptr, fields.put()));
   if (!fields) return;

@@ -56,6 +56,7 @@ class Translator {
 
   // The same for each use of a field, so that a summary stays one.
   const TranslatedField& translate(IQEField* field) {
+    held_.add(ComPtr<IQEField>(field));  // the repository may run code of the host, which takes it from the query
     const auto identity = query<IUnknown>(field);
     const auto known = fields_.find(identity.get());
     if (known != fields_.end()) return known->second;
@@ -117,13 +118,13 @@ class Translator {
   // Hosts sort and group themselves what the view says that it can't.
   void addOrder() {
     for (std::size_t i = 0; i < source_.sortFields->size(); ++i) {
-      IQESortField* const sort = source_.sortFields->item(i);
-      const auto field = ask(sort, &IQESortField::get_Field);
+      const ComPtr<IQESortField> sort(source_.sortFields->item(i));
+      const auto field = ask(sort.get(), &IQESortField::get_Field);
       if (!field) continue;
       const TranslatedField& translated = translate(field.get());
       result_.sortsByComputedFields |= translated.formula != nullptr;
       if (translated.fields.empty()) continue;
-      const VARIANT_BOOL isAscending = ask(sort, &IQESortField::get_Ascending, VARIANT_TRUE);
+      const VARIANT_BOOL isAscending = ask(sort.get(), &IQESortField::get_Ascending, VARIANT_TRUE);
       ThrowIfFailed(target_.sortFields->Add(translated.fields[0].get(), isAscending));
     }
     if (result_.sortsByComputedFields) target_.sortFields->removeAllObjects();
@@ -233,10 +234,12 @@ class Translator {
     return SettleCriteria(criteria.get(), valueOf, isCaseSensitive_, session_.session());
   }
 
+  // The latest that was given by its name. Each connection to the view has another object for the parameter.
   Variant valueOfParameter(IQEParameter* parameter) const {
-    Variant value;
-    if (SUCCEEDED(source_.parameterInputValues->get_Value(Variant(parameter), &value))) return value;
     const std::u16string name = ask(parameter, &IQEParameter::get_Name);
+    const CQEParameterValues& values = *source_.parameterInputValues;
+    for (std::size_t i = values.size(); i-- > 0;)
+      if (nameOfParameter(values.item(i)) == name) return ask(values.item(i), &IQEParameterValue::get_Value);
     for (const auto& input : view_.parameterInputs())
       if (equalNoCase(input.name, name)) return input.value;
     return ask(parameter, &IQEParameter::get_DefaultValue);
@@ -249,9 +252,9 @@ class Translator {
     for (const auto& table : view_.dataConnections().tables()) {
       if (ask(table.get(), &IQETable::get_Type) == QETableType_BaseTable) continue;
       for (const auto& parameter : itemsOf<IQEParameter>(ask(table.get(), &IQETable::get_Parameters).get())) {
-        const std::u16string name = ask(parameter.get(), &IQEParameter::get_Name);
-        for (const auto& input : view_.parameterInputs())
-          if (input.name == name) target_.parameterInputValues->Add(parameter.get(), input.value);
+        const auto input = std::ranges::find(view_.parameterInputs(), ask(parameter.get(), &IQEParameter::get_Name),
+                                             &SemlarViewSource::ParameterInput::name);
+        if (input != view_.parameterInputs().end()) target_.parameterInputValues->Add(parameter.get(), input->value);
       }
     }
   }
@@ -264,6 +267,7 @@ class Translator {
   ViewQuery result_;
   QueryParts& target_;
   std::unordered_map<IUnknown*, TranslatedField> fields_;
+  FieldSet held_;
 };
 
 }  // namespace

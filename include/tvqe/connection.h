@@ -92,7 +92,9 @@ struct IQEConnection : IQEBase {
   virtual HRESULT get_Tables(IQETables** tables) = 0;
   virtual HRESULT get_ServerFunctionCategories(VARIANT_BOOL includeAggregates, VARIANT_BOOL includeServerFunctions,
                                                IQEServerFunctionCategories** categories) = 0;
-  // A field that the server computes from `text`, a formula in its own language.
+  // A field that the server computes from `text`, a formula in its own language. It names tables by their aliases.
+  // Where the query has two tables of one alias, such as `t` and `archive.t`, use a copy (MakeCopy) with an alias of
+  // its own.
   virtual HRESULT CreateExpressionField(BSTR text, BSTR name, QEValueTypeEnum type, std::int32_t size,
                                         std::int32_t attributes, std::int32_t precision,
                                         IQEExpressionField** field) = 0;

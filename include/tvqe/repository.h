@@ -312,6 +312,7 @@ inline constexpr std::int32_t currentRepositoryUser = -1;
 
 // Finds the objects of one view, and the parameters and row filters that apply to a user.
 struct IViewMetaData : IUnknown {
+  // S_OK and null for a field that is gone, or that the user doesn't see.
   virtual HRESULT FindObject(std::int32_t kind, std::int32_t option, BSTR id, IUnknown** object) = 0;
   // The parameters that `usedFields` need, or all of the view when that is null. `*fields` is null when there are none.
   virtual HRESULT GetParameterFields(std::int32_t userId, std::int32_t option, IReportFields* usedFields,

@@ -188,6 +188,12 @@ struct ExtendedQueries : SavedQueries {
     node->put_Value(value);
     return node;
   }
+  ComPtr<IQEField> formula(const char16_t* text, const ComPtr<IQETable>& table) {
+    ComPtr<IQEExpressionField> formula;
+    hostConnection_->CreateExpressionField(Bstr(text).get(), nullptr, QEInt32sValue, 4, 0, 0, formula.put());
+    ask(formula.get(), &IQEExpressionField::get_Tables)->Add(table.get());
+    return tv::query<IQEField>(formula);
+  }
   ComPtr<IQEField> sum(const ComPtr<IQEField>& field) {
     ComPtr<IQESummaryField> sum;
     session_->CreateSummaryField(sum.put());
@@ -250,13 +256,7 @@ const Extension extensions[] = {
      },
      {{u"Bob", u"30"}}},
     {"an expression",
-     [](ExtendedQueries& on) {
-       ComPtr<IQEExpressionField> next;
-       on.hostConnection_->CreateExpressionField(Bstr(u"people.id + 1").get(), Bstr(u"next").get(), QEInt32sValue, 4, 0,
-                                                 0, next.put());
-       ask(next.get(), &IQEExpressionField::get_Tables)->Add(on.listed(u"people").get());
-       on.show(tv::query<IQEField>(next));
-     },
+     [](ExtendedQueries& on) { on.show(on.formula(u"people.id + 1", on.listed(u"people"))); },
      {{u"Ann", u"10", u"2"}, {u"Bob", u"20", u"3"}, {u"Bob", u"30", u"3"}}},
     {"an expression with two fields",
      [](ExtendedQueries& on) {
@@ -337,6 +337,23 @@ const Extension extensions[] = {
        on.link(on.query, on.field(u"people.boss"), on.fieldOf(boss, u"id"));
      },
      {{u"Bob", u"20", u"Ann"}, {u"Bob", u"30", u"Ann"}}},
+    {"a formula on a copy, which names the other table",
+     [](ExtendedQueries& on) {
+       ComPtr<IQETable> boss;
+       on.listed(u"people")->MakeCopy(boss.put());
+       on.show(on.formula(u"people.id + 1", boss));
+       on.link(on.query, on.field(u"people.boss"), on.fieldOf(boss, u"id"));
+     },
+     {{u"failed"}}},
+    {"a formula on a copy with an alias",
+     [](ExtendedQueries& on) {
+       ComPtr<IQETable> boss;
+       on.listed(u"people")->MakeCopy(boss.put());
+       boss->put_Alias(Bstr(u"boss").get());
+       on.show(on.formula(u"boss.id + 1", boss));
+       on.link(on.query, on.field(u"people.boss"), on.fieldOf(boss, u"id"));
+     },
+     {{u"Bob", u"20", u"2"}, {u"Bob", u"30", u"2"}}},
     {"all pairs with a condition on both",
      [](ExtendedQueries& on) {
        ComPtr<IQETable> other;

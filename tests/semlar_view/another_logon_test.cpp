@@ -137,16 +137,30 @@ TEST_F(AnotherLogon, TakesNoOthersLogonToTheData) {
   EXPECT_FALSE(userOf(child()));
 }
 
-TEST_F(AnotherLogon, LeavesParameterValuesAsTheyAre) {
-  ofAnn.addParameter({u"Region"});
-  const MemoryParameter& parameter = ofBob.addParameter({u"Region"});
-  const auto values = make<CQEParameterValues>(session->sessionLink());
-  values->Add(make<CQEParameter>(session->sessionLink(), ParameterDescription{.name = u" region"}).get(),
-              Variant(u"north"));
-  ASSERT_EQ(connection->SetConnectionParameterValues(values.get()), S_OK);
+TEST_F(AnotherLogon, TakesNoOthersParameterValues) {
+  const MemoryParameter& first = ofAnn.addParameter({u"Region"});
+  const MemoryParameter& second = ofBob.addParameter({u"Region"});
+  const auto give = [&](const char16_t* value) {
+    const auto values = make<CQEParameterValues>(session->sessionLink());
+    values->Add(make<CQEParameter>(session->sessionLink(), ParameterDescription{.name = u" region"}).get(),
+                Variant(value));
+    EXPECT_EQ(connection->SetConnectionParameterValues(values.get()), S_OK);
+  };
+  const auto valuesOf = [&](const MemoryParameter& parameter) {
+    EXPECT_EQ(rows().size(), 2u);
+    return std::exchange(parameter.currentValues->items, {}).size();
+  };
+  give(u"north");
+  EXPECT_EQ(valuesOf(first), 1u);
+  logOnAs(ann);  // again
+  EXPECT_EQ(valuesOf(first), 1u);
   logOnAs(bob);
-  EXPECT_EQ(rows().size(), 2u);
-  EXPECT_EQ(parameter.currentValues->items.size(), 1u);
+  EXPECT_EQ(valuesOf(second), 0u);
+  logOnAs(ann);
+  EXPECT_EQ(valuesOf(first), 0u);
+  logOnAs(bob);
+  give(u"south");  // before anything else
+  EXPECT_EQ(valuesOf(second), 1u);
 }
 
 }  // namespace

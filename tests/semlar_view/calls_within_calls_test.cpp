@@ -11,13 +11,13 @@ namespace {
 // A repository's calls and a connection's events run code of the host.
 struct CallsWithinCalls : ViewQueryTest {
   CallsWithinCalls() {
-    run(shop, {u"CREATE TABLE orders (id INTEGER)", u"INSERT INTO orders VALUES (1), (2)"});
+    run(shop, {u"CREATE TABLE orders (id INTEGER, price INTEGER)", u"INSERT INTO orders VALUES (1, 5), (2, 7)"});
     sales.tables = {&orders};
     sales.addElement(u"Sales", orders.fields);
   }
 
   MemoryDataConnection& shop = addFile(u"shop");
-  MemoryTable& orders = repository.addTable(shop, u"orders", {{u"id", QEInt32sValue}});
+  MemoryTable& orders = repository.addTable(shop, u"orders", {{u"id", QEInt32sValue}, {u"price", QEInt32sValue}});
   MemoryView& sales = repository.addView(u"Sales");
 };
 
@@ -75,6 +75,25 @@ TEST_F(CallsWithinCalls, MayNotTakeAwayTheDataConnections) {
   EXPECT_EQ(rows().size(), 2u);
   EXPECT_EQ(result, QE_E_BUSY);
   EXPECT_EQ(rows().size(), 2u);
+}
+
+// Nobody else may hold them.
+TEST_F(CallsWithinCalls, MayTakeAwayTheFieldsOfTheQuery) {
+  open(sales);
+  require({u"id"});
+  EXPECT_EQ(rows().size(), 2u);  // the field is known from now on
+  const auto required = ask(query.get(), &IQEQueryInfo::get_RequiredFields);
+  required->Add(sum(u"price").get());
+  repository.interrupt("FindObject", [&] { required->Remove(Variant(1)); });
+  EXPECT_EQ(rows(), (Rows{{"1", "5"}, {"2", "7"}}));
+
+  open(sales);
+  require({u"id"});
+  const auto sorts = ask(query.get(), &IQEQueryInfo::get_SortFields);
+  EXPECT_EQ(rows().size(), 2u);
+  sorts->Add(field(u"price").get(), VARIANT_FALSE);
+  repository.interrupt("FindObject", [&] { sorts->Remove(Variant(0)); });
+  EXPECT_EQ(rows(), (Rows{{"2"}, {"1"}}));
 }
 
 // An explorer's list is made anew when a connection has changed, and may have kept another one open.

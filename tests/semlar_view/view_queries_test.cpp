@@ -193,7 +193,7 @@ TEST_F(ViewQueries, LoseNoCondition) {
 }
 
 TEST_F(ViewQueries, SelectByParameters) {
-  sales->addParameter({u"Who"});
+  const MemoryParameter& known = sales->addParameter({u"Who"});
   connection = connectTo(u"Sales");
   ASSERT_EQ(connection->Open(QEOpenConnection_DesignOnly), S_OK);
   const auto who = itemsOf<IQEParameter>(ask(connection.get(), &IQEConnection::get_ConnectionParameters).get()).front();
@@ -207,6 +207,22 @@ TEST_F(ViewQueries, SelectByParameters) {
   EXPECT_EQ(rows(), (Rows{{"3"}, {"4"}}));
   ask(query.get(), &IQEQueryInfo::get_ParameterInputValues)->Add(who.get(), Variant(u"Ada"));
   EXPECT_EQ(rows(), (Rows{{"1"}, {"2"}}));
+
+  // A connection that takes the place of this one has another object for the parameter.
+  const auto other = connectTo(u"Sales");
+  ASSERT_EQ(other->Open(QEOpenConnection_Default), S_OK);
+  ComPtr<IQEConnection> match;
+  ASSERT_EQ(session->FindMatchingConnection(connection.get(), QEMatchConnection_Default, match.put()), S_OK);
+  ASSERT_EQ(match, other);
+  connection = match;
+  const auto same = itemsOf<IQEParameter>(ask(match.get(), &IQEConnection::get_ConnectionParameters).get()).front();
+  const auto inputs = ask(query.get(), &IQEQueryInfo::get_ParameterInputValues);
+  inputs->Add(same.get(), Variant(u"Bob"));
+  EXPECT_EQ(rows(), (Rows{{"3"}, {"4"}}));
+  EXPECT_EQ(match->SetConnectionParameterValues(inputs.get()), S_OK);
+  const auto passed = tv::query<IDiscreteParameterValue>(known.currentValues->items.at(0));
+  EXPECT_EQ(VariantGetString(ask(passed.get(), &IParameterValue::get_Value)), u"Bob");
+  EXPECT_EQ(inputs->Remove(Variant(same.get())), S_OK);
 
   // One of the values may stand for every row.
   const auto isForAll = make<CQERangeInfoNode>(session->sessionLink());

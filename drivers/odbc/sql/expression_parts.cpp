@@ -81,8 +81,10 @@ ExpressionParts partsOf(std::u16string_view expression) {
     const char16_t first = rest.front();
     if (first == u'\'' || first == u'"' || first == u'`' || first == u'[') {
       const std::size_t end = rest.find(first == u'[' ? u']' : first, 1);
+      const std::u16string_view name = rest.substr(1, end - 1);
       parts.namesColumns |= first != u'\'';
       rest.remove_prefix(std::min(end, rest.size() - 1) + 1);
+      if (trimLeft(rest).starts_with(u'.')) parts.qualifiers.emplace_back(name);
       continue;
     }
     const std::size_t length = std::ranges::find_if_not(rest, isInWord) - rest.begin();
@@ -92,6 +94,7 @@ ExpressionParts partsOf(std::u16string_view expression) {
     const std::u16string_view next = trimLeft(rest);
     if (!next.starts_with(u'(')) {
       parts.namesColumns = true;  // or it is a keyword, which does no harm
+      if (next.starts_with(u'.')) parts.qualifiers.emplace_back(word);
       continue;
     }
     parts.callsFunctions = true;

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <string>
 #include <string_view>
+#include <vector>
 
 namespace tv::odbc {
 
@@ -8,7 +10,8 @@ namespace tv::odbc {
 struct ExpressionParts {
   bool namesColumns = false;
   bool callsFunctions = false;
-  bool isSummary = false;  // calls a function that takes the values of many records
+  bool isSummary = false;                    // calls a function that takes the values of many records
+  std::vector<std::u16string> qualifiers{};  // whatever stands before a dot, in lower case and without quotes
 };
 
 ExpressionParts partsOf(std::u16string_view expression);

@@ -47,6 +47,11 @@ void addJson(std::u16string& json, std::u16string_view text) {
   json += u'"';
 }
 
+std::u16string_view wantedAlias(const DbTableInfo& table) {
+  const std::u16string_view alias = textOf(table.alias);
+  return alias.empty() ? textOf(table.name) : alias;
+}
+
 [[noreturn]] void fail(std::u16string text) { throw DriverError(DbErr_InvalidArgument, std::move(text)); }
 
 }  // namespace
@@ -86,9 +91,7 @@ ExpressionWriter::ExpressionWriter(const Dialect& dialect, const DbQueryDefiniti
 std::u16string ExpressionWriter::aliasOf(const DbTableInfo& table) {
   const auto known = std::ranges::find(aliases_, &table, &decltype(aliases_)::value_type::first);
   if (known != aliases_.end()) return known->second;
-  std::u16string_view wanted = textOf(table.alias);
-  if (wanted.empty()) wanted = textOf(table.name);
-  return aliases_.emplace_back(&table, newAlias(wanted)).second;
+  return aliases_.emplace_back(&table, newAlias(wantedAlias(table))).second;
 }
 
 std::u16string ExpressionWriter::newAlias(std::u16string_view wanted) {
@@ -100,11 +103,25 @@ std::u16string ExpressionWriter::newAlias(std::u16string_view wanted) {
   return alias;
 }
 
+// The text names tables as the host knows them. Where several want one alias, it would mean the one that has got it.
+std::u16string ExpressionWriter::expression(const DbFieldInfo& field) const {
+  std::u16string text(textOf(field.expressionText));
+  const std::u16string subject = u"The expression field " + std::u16string(textOf(field.name));
+  if (trim(text).empty()) fail(subject + u" is empty.");
+  if (!field.table) return text;
+  const std::u16string_view alias = wantedAlias(*field.table);
+  const auto other = std::ranges::find_if(
+      aliases_, [&](const auto& known) { return known.first != field.table && equalNoCase(known.second, alias); });
+  if (other == aliases_.end() || !std::ranges::count(partsOf(text).qualifiers, toLower(alias))) return text;
+  const auto nameOf = [&](const DbTableInfo& table) { return TableName::of(table, dialect_.levels).qualifiedName(); };
+  fail(subject + u" can't say which " + std::u16string(alias) + u" it means: " + nameOf(*other->first) + u" or " +
+       nameOf(*field.table) + u". Use a copy of the table with an alias of its own.");
+}
+
 std::u16string ExpressionWriter::field(const DbFieldInfo& field) {
   std::u16string text;
   if (field.fieldKind == DbFieldKind_Expression) {
-    text = textOf(field.expressionText);
-    if (trim(text).empty()) fail(u"The expression field " + std::u16string(textOf(field.name)) + u" is empty.");
+    text = expression(field);
   } else {
     if (field.table) text = quoteIdentifier(dialect_, aliasOf(*field.table)) + u".";
     text += quoteIdentifier(dialect_, textOf(field.name));

@@ -57,6 +57,7 @@ class ExpressionWriter {
   std::vector<Owned<DbValue>> takeValues() { return std::move(values_); }
 
  private:
+  std::u16string expression(const DbFieldInfo& field) const;
   bool isLiteral(const DbValue& value) const;
   std::u16string jsonValues(std::span<const DbValue* const> values) const;
   bool isFull(std::size_t more) const;  // `more` parameters are too many, and have to be literals

@@ -246,6 +246,38 @@ TEST(SqlWriter, TableNames) {
             "FROM \"orders\"@\"base\", \"second\".\"orders\" \"orders_2\"");
 }
 
+// An expression's text can't follow the table that got another alias.
+TEST(SqlWriter, ExpressionsMeanTheirOwnTable) {
+  struct {
+    const char16_t* text;
+    bool isClear;  // also for the second table
+  } const cases[] = {
+      {u"Orders.id * 2", false},
+      {u"abs(\"orders\" .id)", false},
+      {u"[orders].id || 'x'", false},
+      {u"`base`.`second`.`orders`.`id`", false},
+      {u"id * 2", true},
+      {u"orders_2.id", true},
+      {u"orders(id) || 'orders.id' || 1.5", true},
+  };
+  for (const auto& [text, isClear] : cases) {
+    for (const int position : {0, 1}) {
+      QueryDefinition query;
+      for (const char16_t* owner : {u"first", u"second"})
+        setText(query.addTable(u"orders")->qualifiedName, u"base." + std::u16string(owner) + u".orders");
+      Owned<DbFieldInfo> half = expression(u"half", text);
+      half->table = query->tables[position];
+      query.select(half);
+      EXPECT_EQ(failureOf(standard(), query).substr(0, 10) == "no failure", isClear || position == 0) << toUtf8(text);
+      if (!isClear && position == 1) {
+        EXPECT_EQ(failureOf(standard(), query),
+                  "The expression field half can't say which orders it means: base.first.orders or "
+                  "base.second.orders. Use a copy of the table with an alias of its own.");
+      }
+    }
+  }
+}
+
 TEST(SqlWriter, NamesOnlyName) {
   const std::u16string evil = u"a\"]'`; DROP TABLE x -- {b}";
   struct {
