@@ -125,6 +125,39 @@ TEST_F(HostRowset, OfAnyCommandLeavesTheConnectionToOthers) {
   run(u"DROP PROCEDURE host_two");
 }
 
+// MariaDB's driver takes some failures for mere warnings.
+TEST_F(HostRowset, FailsWhereItsProcedureDoes) {
+  if (!isMariaDb()) GTEST_SKIP() << "needs MariaDB";
+  makeTable(u"host_whole", u"a INTEGER");
+  const auto fails = [&](const Variant& source) {
+    ComPtr<IQERowset> rowset;
+    HRESULT result = hostConnection_->OpenRowset(source, QEOpenRowset_Default, Variant(), rowset.put());
+    for (VARIANT_BOOL isAtEnd = VARIANT_FALSE; SUCCEEDED(result) && !isAtEnd;) {
+      result = rowset->get_EOF(&isAtEnd);
+      if (SUCCEEDED(result) && !isAtEnd) result = rowset->MoveNext();
+    }
+    EXPECT_EQ(VariantGetInt32(value(openRowset(u"SELECT 5"))), 5);
+    return FAILED(result);
+  };
+  for (const std::u16string rows : {u"", u"SELECT 1; ", u"SELECT 1; SELECT 2; "}) {
+    for (const auto& [values, areRefused] : {std::pair(u"('1 piece')", true), {u"('many')", true}, {u"('1')", false}}) {
+      const std::u16string body = rows + u"INSERT INTO host_whole VALUES " + values + u"; ";
+      SCOPED_TRACE(toUtf8(body));
+      run(u"CREATE OR REPLACE PROCEDURE host_rows() BEGIN " + body + u"END");
+      run(u"CREATE OR REPLACE PROCEDURE host_output(OUT n INTEGER) BEGIN " + body + u"SET n = 1; END");
+      ComPtr<IQETable> procedure;
+      ask(hostConnection_.get(), &IQEConnection::get_Tables)->get_Item(Variant(u"host_output"), procedure.put());
+      EXPECT_EQ(fails(Variant(procedure.get())), areRefused);
+      EXPECT_EQ(fails(Variant(u"CALL host_rows()")), areRefused);
+      if (!rows.empty()) continue;
+      run(u"CREATE OR REPLACE FUNCTION host_value() RETURNS INTEGER BEGIN " + body + u"RETURN 1; END");
+      EXPECT_EQ(fails(Variant(u"SELECT host_value()")), areRefused);
+    }
+  }
+  for (const std::u16string routine : {u"PROCEDURE host_rows", u"PROCEDURE host_output", u"FUNCTION host_value"})
+    run(u"DROP " + routine);
+}
+
 TEST_F(HostRowset, HasValuesOfItsFieldsTypesAndNulls) {
   makeTable(u"host_values",
             u"a INTEGER, b DOUBLE PRECISION, c DECIMAL(10, 2), d VARCHAR(20), e DATE, f TIMESTAMP NULL, "
