@@ -298,6 +298,22 @@ TEST_F(QueriedRows, TextsOfFixedLengthMeetOthersInLinks) {
   }
 }
 
+TEST_F(QueriedRows, DatesAtMidnightMeetTheirTextsWithATimeOrWithout) {
+  makeTable(u"moments", u"at " + std::u16string(isMariaDb() ? u"DATETIME" : u"TIMESTAMP"));
+  makeTable(u"notes", u"day VARCHAR(20)");
+  run(u"INSERT INTO moments VALUES ('2026-01-05 00:00:00'), ('2026-01-06 10:00:00')");
+  run(u"INSERT INTO notes VALUES ('2026-01-05 00:00:00'), ('2026-01-05'), ('2026-01-06 10:00:00'), ('2026-01-06')");
+  const auto count = [&](std::u16string_view from, std::u16string_view to, QELinkOperatorEnum comparison) {
+    startQuery();
+    require({from, to});
+    link(from, to, QEInnerJoin, comparison);
+    return rowsOfQuery().size();
+  };
+  EXPECT_EQ(count(u"moments.at", u"2:notes.day", QEEqualLink), 3u);
+  EXPECT_EQ(count(u"moments.at", u"2:notes.day", QENotEqualLink), 5u);
+  EXPECT_EQ(count(u"2:notes.day", u"moments.at", QEEqualLink), 3u);
+}
+
 // Whichever of the two is looked up, and though each has its own form for a value.
 TEST_F(QueriedRows, MeetThoseOfASqliteFile) {
   constexpr int rowCount = 1000;
