@@ -79,6 +79,8 @@ TEST_F(HostRowset, HasTheColumnsThatAnotherProgramHasLeft) {
 TEST_F(HostRowset, OfAnyCommandLeavesTheConnectionToOthers) {
   if (!isMariaDb()) GTEST_SKIP() << "needs MariaDB";
   makeTable(u"host_beside", u"a INTEGER");
+  run(u"INSERT INTO host_beside VALUES (1), (2), (3)");
+  openRowset(u"HANDLER host_beside OPEN");
   run(u"CREATE OR REPLACE PROCEDURE host_rows() SELECT 1 UNION ALL SELECT 2 UNION ALL SELECT 3");
   run(u"CREATE OR REPLACE PROCEDURE host_two() BEGIN SELECT 1 UNION ALL SELECT 2 UNION ALL SELECT 3; SELECT 4; END");
   const std::u16string commands[] = {u"CALL host_rows()",
@@ -88,7 +90,9 @@ TEST_F(HostRowset, OfAnyCommandLeavesTheConnectionToOthers) {
                                      u"-- three\n (values (1), (2), (3));",
                                      u"VALUES (1), (2) UNION ALL SELECT 3",
                                      u"SET STATEMENT max_statement_time = 10 FOR SELECT 1 UNION ALL SELECT 2 UNION ALL "
-                                     u"SELECT 3"};
+                                     u"SELECT 3",
+                                     u"SET  -- blanks\n\tSTATEMENT max_statement_time = 10 FOR VALUES (1), (2), (3)",
+                                     u"HANDLER host_beside READ FIRST LIMIT 3"};
   const auto other = [&] { EXPECT_EQ(VariantGetInt32(value(openRowset(u"SELECT 5"))), 5); };
   for (const std::u16string& command : commands) {
     SCOPED_TRACE(toUtf8(command));
@@ -115,6 +119,7 @@ TEST_F(HostRowset, OfAnyCommandLeavesTheConnectionToOthers) {
     EXPECT_EQ(VariantGetInt32(value(first)), 3);
     EXPECT_EQ(VariantGetInt32(value(second)), 3);
   }
+  openRowset(u"HANDLER host_beside CLOSE");
   for (const std::u16string command :
        {u"HELP 'select'", u"HELP 'no such topic'", u"OPTIMIZE TABLE host_beside", u"XA RECOVER"}) {
     SCOPED_TRACE(toUtf8(command));
