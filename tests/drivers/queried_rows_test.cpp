@@ -461,18 +461,27 @@ TEST_F(QueriedRows, AreOnlySummarizedByOneSource) {
   makeTable(u"sales", u"buyer INTEGER, amount INTEGER");
   run(u"INSERT INTO buyers VALUES (1), (2)");
   run(u"INSERT INTO sales VALUES (1, 10), (1, 20), (2, 30)");
-  const auto sumOver = [&](std::u16string_view id) {
+  const auto startSumOf = [&](const ComPtr<IQEField>& amount) {
     startQuery();
     ComPtr<IQESummaryField> sum;
     session->CreateSummaryField(sum.put());
-    sum->put_SummarizedField(field(u"sales.amount").get());
+    sum->put_SummarizedField(amount.get());
     sum->put_SummaryOperation(QESummaryOp_Sum);
     ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(sum.get());
+  };
+  const auto sumOver = [&](std::u16string_view id) {
+    startSumOf(field(u"sales.amount"));
     link(id, u"sales.buyer");
     return where(condition(id, QESelectIfGreaterThan, Variant(0)));
   };
   EXPECT_EQ(sumOver(u"buyers.id"), Rows{"60"});
   EXPECT_TRUE(sumOver(u"2:buyers.id").at(0).starts_with("failed: Grouping/summaries"));
+
+  ComPtr<IQERowset> command;
+  connection()->OpenRowset(Variant(u"SELECT amount FROM sales"), QEOpenRowset_Default, Variant(), command.put());
+  const auto table = ask(command.get(), &IQERowset::BuildTableForRowset);
+  startSumOf(itemsOf<IQEField>(ask(table.get(), &IQETable::get_Fields).get()).at(0));
+  EXPECT_TRUE(rowsOfQuery().at(0).starts_with("failed: Grouping/summaries"));
 }
 
 TEST_F(QueriedRows, SummariesAreChosenByWhetherTheyHaveADeviation) {
