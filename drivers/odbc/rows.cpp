@@ -203,7 +203,11 @@ void Rows::bind(std::byte* row) {
 void Rows::endReading() {
   hasEnded_ = true;
   statement_->source().removePending(*this);
-  if (!keepsCursor_) statement_->closeCursor();  // so that the statement holds no locks in the source
+  if (keepsCursor_) return;
+  // A procedure may fail behind its first rows.
+  while (statement_->holdsUpOthers() && statement_->nextResult()) {
+  }
+  statement_->closeCursor();  // so that the statement holds no locks in the source
 }
 
 void Rows::endWithFailure() noexcept {

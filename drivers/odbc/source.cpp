@@ -110,7 +110,7 @@ bool Source::holdsUpOthers(std::u16string_view command) const {
 
 bool Source::hidesRowsOf(std::u16string_view command) const {
   constexpr std::u16string_view openings[] = {u"values", u"help",       u"set statement", u"optimize",
-                                              u"repair", u"load index", u"xa recover"};
+                                              u"repair", u"load index", u"xa recover",    u"handler"};
   return isMariaDb_ && std::ranges::any_of(openings, [&](auto opening) { return beginsWith(command, opening); });
 }
 

@@ -61,7 +61,8 @@ void Statement::restart() {
 Statement::NarrowText::NarrowText(Text text) : isNull(!text), bytes(text ? toUtf8(*text) : std::string()) {}
 
 SQLRETURN Statement::check(SQLRETURN result) {
-  if (SQL_SUCCEEDED(result) || result == SQL_NO_DATA) return result;
+  if (result == SQL_SUCCESS || result == SQL_NO_DATA) return result;
+  if (result == SQL_SUCCESS_WITH_INFO && !hasFailedWithWarning()) return result;
   if (isCanceled()) throw DriverError(canceled, u"The query was canceled.");
   const DriverError failure = error();
   if (!failedWith("08")) throw failure;
@@ -70,6 +71,14 @@ SQLRETURN Statement::check(SQLRETURN result) {
 
 bool Statement::failedWith(std::string_view stateClass) const {
   return hasFailedWith(stateClass, SQL_HANDLE_STMT, handle_.get());
+}
+
+// MariaDB gives some errors the state of a warning, and its driver then takes them for one. It tells of no real ones.
+bool Statement::hasFailedWithWarning() const {
+  if (!source_->isMariaDb_ || !failedWith("01000")) return false;
+  SQLINTEGER number = 0;
+  SQLGetDiagField(SQL_HANDLE_STMT, handle_.get(), 1, SQL_DIAG_NATIVE, &number, 0, nullptr);
+  return number != 0;
 }
 
 void Statement::setAttribute(SQLINTEGER attribute, SQLULEN value) {

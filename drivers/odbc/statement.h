@@ -127,6 +127,7 @@ class Statement {
 
   void open();
   bool failedWith(std::string_view stateClass) const;
+  bool hasFailedWithWarning() const;
 
   using Text = std::optional<std::u16string_view>;
 

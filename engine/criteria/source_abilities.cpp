@@ -17,7 +17,8 @@ SourceAbilities abilitiesOf(IQEConnection* connection) {
   return {.selection = can(capability::canPushDownSelection),
           .orSelections = can(capability::canPushDownOrSelections),
           .nullTests = can(capability::canPushDownSelectIsNull),
-          .grouping = can(capability::canPushDownGrouping)};
+          .grouping = can(capability::canPushDownGrouping),
+          .summaries = can(capability::canPushDownAggregation) || can(capability::canPushDownGrouping)};
 }
 
 }  // namespace tv

@@ -11,6 +11,7 @@ struct SourceAbilities {
   bool orSelections = false;
   bool nullTests = false;
   bool grouping = false;
+  bool summaries = false;  // without groups
 
   // Whether it tests its rows by the criteria; null ones need nothing. Throws QEException.
   bool canTest(IQERangeInfoNode* criteria) const;

@@ -67,10 +67,7 @@ class Planner {
     placeOfTable_.assign(graph_.tables().tables.size(), nullptr);
     plan_.root = makeNode(*tables, false);
     addRecordSelection();
-    // Joined with the rows of other sources, a sum would come in parts.
-    const bool needsOneSum = options_.joinsRows && hasSummaries();
-    const bool canSummarize = query_.groupFields->size() > 0 ? canGroup() : !needsOneSum || isAnsweredAtOnce();
-    if (!canSummarize) throw QEException(QE_E_GROUPING, message::groupingNotPossible);
+    if (!canGroup() || !canSummarize()) throw QEException(QE_E_GROUPING, message::groupingNotPossible);
     addArrangement();
     addRequiredFields();
     addOtherFields();
@@ -221,14 +218,20 @@ class Planner {
     const QueryParts& query = place.query();
     return !query.rangeInfo || (query.type == QueryType_Tables && place.abilities.canTest(query.rangeInfo.get()));
   }
+  // Whether nothing is left to do with the rows that the place's source gives.
+  static bool isAnsweredAtOnce(Place& place) { return place.query().type == QueryType_Tables && canSelect(place); }
   bool canGroup() {
     Place& root = places_.front();
-    return root.abilities.grouping && root.query().type == QueryType_Tables && isAnsweredAtOnce();
+    return query_.groupFields->size() == 0 ||
+           (places_.size() == 1 && root.abilities.grouping && isAnsweredAtOnce(root));
   }
-  bool isAnsweredAtOnce() { return places_.size() == 1 && canSelect(places_.front()); }
-  bool hasSummaries() const {
-    return std::ranges::any_of(itemsOf<IQEField>(query_.requiredFields.get()), [](const ComPtr<IQEField>& field) {
-      return ask(field.get(), &IQEField::get_FieldKind) == QEFieldKind_SummaryField;
+  // Joined with the rows of other sources, a sum would come in parts.
+  bool canSummarize() {
+    return std::ranges::all_of(itemsOf<IQEField>(query_.requiredFields.get()), [this](const ComPtr<IQEField>& field) {
+      if (ask(field.get(), &IQEField::get_FieldKind) != QEFieldKind_SummaryField) return true;
+      if (options_.joinsRows && places_.size() > 1) return false;
+      Place* const place = placeOf(field.get());
+      return !place || (place->abilities.summaries && isAnsweredAtOnce(*place));
     });
   }
 

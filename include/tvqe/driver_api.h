@@ -66,7 +66,7 @@ enum DbInfoCode : std::uint32_t {
   DbInfo_CanPushDownSelection = 3,
   DbInfo_CanPushDownSelectIsNull = 4,
   DbInfo_CanPushDownOrSelections = 5,
-  DbInfo_CanPushDownAggregation = 6,
+  DbInfo_CanPushDownAggregation = 6,  // a summary without groups needs this or grouping
   DbInfo_ExpressionsSupported = 7,
   DbInfo_CanDoSelectDistinct = 8,
   DbInfo_CanShowSqlQuery = 9,

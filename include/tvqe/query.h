@@ -162,7 +162,8 @@ struct IQEQueryOptions : IQEBase {
 // Describes one query, over tables of one connection or of several: add its columns to RequiredFields and the links
 // between their tables to Links, then call OpenRowset. Mind two limits:
 // - Groups, and summaries in a flat rowset, are made by the source in one command. They need all tables on one
-//   connection, and linked; else OpenRowset fails with QE_E_GROUPING. Nor can a command's rows be grouped.
+//   connection, and linked; else OpenRowset fails with QE_E_GROUPING. It does so, too, for a command's rows, and where
+//   the driver can't make them.
 // - Over several connections the order of the links matters: each should begin at a table that is linked already. The
 //   order A-B, B-C, C-D works where A-B, C-D, B-C can fail with QE_E_JOIN.
 struct IQEQueryInfo : IQEBase {

@@ -79,6 +79,8 @@ TEST_F(HostRowset, HasTheColumnsThatAnotherProgramHasLeft) {
 TEST_F(HostRowset, OfAnyCommandLeavesTheConnectionToOthers) {
   if (!isMariaDb()) GTEST_SKIP() << "needs MariaDB";
   makeTable(u"host_beside", u"a INTEGER");
+  run(u"INSERT INTO host_beside VALUES (1), (2), (3)");
+  openRowset(u"HANDLER host_beside OPEN");
   run(u"CREATE OR REPLACE PROCEDURE host_rows() SELECT 1 UNION ALL SELECT 2 UNION ALL SELECT 3");
   run(u"CREATE OR REPLACE PROCEDURE host_two() BEGIN SELECT 1 UNION ALL SELECT 2 UNION ALL SELECT 3; SELECT 4; END");
   const std::u16string commands[] = {u"CALL host_rows()",
@@ -88,7 +90,9 @@ TEST_F(HostRowset, OfAnyCommandLeavesTheConnectionToOthers) {
                                      u"-- three\n (values (1), (2), (3));",
                                      u"VALUES (1), (2) UNION ALL SELECT 3",
                                      u"SET STATEMENT max_statement_time = 10 FOR SELECT 1 UNION ALL SELECT 2 UNION ALL "
-                                     u"SELECT 3"};
+                                     u"SELECT 3",
+                                     u"SET  -- blanks\n\tSTATEMENT max_statement_time = 10 FOR VALUES (1), (2), (3)",
+                                     u"HANDLER host_beside READ FIRST LIMIT 3"};
   const auto other = [&] { EXPECT_EQ(VariantGetInt32(value(openRowset(u"SELECT 5"))), 5); };
   for (const std::u16string& command : commands) {
     SCOPED_TRACE(toUtf8(command));
@@ -115,6 +119,7 @@ TEST_F(HostRowset, OfAnyCommandLeavesTheConnectionToOthers) {
     EXPECT_EQ(VariantGetInt32(value(first)), 3);
     EXPECT_EQ(VariantGetInt32(value(second)), 3);
   }
+  openRowset(u"HANDLER host_beside CLOSE");
   for (const std::u16string command :
        {u"HELP 'select'", u"HELP 'no such topic'", u"OPTIMIZE TABLE host_beside", u"XA RECOVER"}) {
     SCOPED_TRACE(toUtf8(command));
@@ -123,6 +128,39 @@ TEST_F(HostRowset, OfAnyCommandLeavesTheConnectionToOthers) {
   }
   run(u"DROP PROCEDURE host_rows");
   run(u"DROP PROCEDURE host_two");
+}
+
+// MariaDB's driver takes some failures for mere warnings.
+TEST_F(HostRowset, FailsWhereItsProcedureDoes) {
+  if (!isMariaDb()) GTEST_SKIP() << "needs MariaDB";
+  makeTable(u"host_whole", u"a INTEGER");
+  const auto fails = [&](const Variant& source) {
+    ComPtr<IQERowset> rowset;
+    HRESULT result = hostConnection_->OpenRowset(source, QEOpenRowset_Default, Variant(), rowset.put());
+    for (VARIANT_BOOL isAtEnd = VARIANT_FALSE; SUCCEEDED(result) && !isAtEnd;) {
+      result = rowset->get_EOF(&isAtEnd);
+      if (SUCCEEDED(result) && !isAtEnd) result = rowset->MoveNext();
+    }
+    EXPECT_EQ(VariantGetInt32(value(openRowset(u"SELECT 5"))), 5);
+    return FAILED(result);
+  };
+  for (const std::u16string rows : {u"", u"SELECT 1; ", u"SELECT 1; SELECT 2; "}) {
+    for (const auto& [values, areRefused] : {std::pair(u"('1 piece')", true), {u"('many')", true}, {u"('1')", false}}) {
+      const std::u16string body = rows + u"INSERT INTO host_whole VALUES " + values + u"; ";
+      SCOPED_TRACE(toUtf8(body));
+      run(u"CREATE OR REPLACE PROCEDURE host_rows() BEGIN " + body + u"END");
+      run(u"CREATE OR REPLACE PROCEDURE host_output(OUT n INTEGER) BEGIN " + body + u"SET n = 1; END");
+      ComPtr<IQETable> procedure;
+      ask(hostConnection_.get(), &IQEConnection::get_Tables)->get_Item(Variant(u"host_output"), procedure.put());
+      EXPECT_EQ(fails(Variant(procedure.get())), areRefused);
+      EXPECT_EQ(fails(Variant(u"CALL host_rows()")), areRefused);
+      if (!rows.empty()) continue;
+      run(u"CREATE OR REPLACE FUNCTION host_value() RETURNS INTEGER BEGIN " + body + u"RETURN 1; END");
+      EXPECT_EQ(fails(Variant(u"SELECT host_value()")), areRefused);
+    }
+  }
+  for (const std::u16string routine : {u"PROCEDURE host_rows", u"PROCEDURE host_output", u"FUNCTION host_value"})
+    run(u"DROP " + routine);
 }
 
 TEST_F(HostRowset, HasValuesOfItsFieldsTypesAndNulls) {

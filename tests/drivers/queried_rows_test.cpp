@@ -298,6 +298,22 @@ TEST_F(QueriedRows, TextsOfFixedLengthMeetOthersInLinks) {
   }
 }
 
+TEST_F(QueriedRows, DatesAtMidnightMeetTheirTextsWithATimeOrWithout) {
+  makeTable(u"moments", u"at " + std::u16string(isMariaDb() ? u"DATETIME" : u"TIMESTAMP"));
+  makeTable(u"notes", u"day VARCHAR(20)");
+  run(u"INSERT INTO moments VALUES ('2026-01-05 00:00:00'), ('2026-01-06 10:00:00')");
+  run(u"INSERT INTO notes VALUES ('2026-01-05 00:00:00'), ('2026-01-05'), ('2026-01-06 10:00:00'), ('2026-01-06')");
+  const auto count = [&](std::u16string_view from, std::u16string_view to, QELinkOperatorEnum comparison) {
+    startQuery();
+    require({from, to});
+    link(from, to, QEInnerJoin, comparison);
+    return rowsOfQuery().size();
+  };
+  EXPECT_EQ(count(u"moments.at", u"2:notes.day", QEEqualLink), 3u);
+  EXPECT_EQ(count(u"moments.at", u"2:notes.day", QENotEqualLink), 5u);
+  EXPECT_EQ(count(u"2:notes.day", u"moments.at", QEEqualLink), 3u);
+}
+
 // Whichever of the two is looked up, and though each has its own form for a value.
 TEST_F(QueriedRows, MeetThoseOfASqliteFile) {
   constexpr int rowCount = 1000;
@@ -445,18 +461,27 @@ TEST_F(QueriedRows, AreOnlySummarizedByOneSource) {
   makeTable(u"sales", u"buyer INTEGER, amount INTEGER");
   run(u"INSERT INTO buyers VALUES (1), (2)");
   run(u"INSERT INTO sales VALUES (1, 10), (1, 20), (2, 30)");
-  const auto sumOver = [&](std::u16string_view id) {
+  const auto startSumOf = [&](const ComPtr<IQEField>& amount) {
     startQuery();
     ComPtr<IQESummaryField> sum;
     session->CreateSummaryField(sum.put());
-    sum->put_SummarizedField(field(u"sales.amount").get());
+    sum->put_SummarizedField(amount.get());
     sum->put_SummaryOperation(QESummaryOp_Sum);
     ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(sum.get());
+  };
+  const auto sumOver = [&](std::u16string_view id) {
+    startSumOf(field(u"sales.amount"));
     link(id, u"sales.buyer");
     return where(condition(id, QESelectIfGreaterThan, Variant(0)));
   };
   EXPECT_EQ(sumOver(u"buyers.id"), Rows{"60"});
   EXPECT_TRUE(sumOver(u"2:buyers.id").at(0).starts_with("failed: Grouping/summaries"));
+
+  ComPtr<IQERowset> command;
+  connection()->OpenRowset(Variant(u"SELECT amount FROM sales"), QEOpenRowset_Default, Variant(), command.put());
+  const auto table = ask(command.get(), &IQERowset::BuildTableForRowset);
+  startSumOf(itemsOf<IQEField>(ask(table.get(), &IQETable::get_Fields).get()).at(0));
+  EXPECT_TRUE(rowsOfQuery().at(0).starts_with("failed: Grouping/summaries"));
 }
 
 TEST_F(QueriedRows, SummariesAreChosenByWhetherTheyHaveADeviation) {

@@ -48,6 +48,7 @@ class RoundTrip : public SourceUnderTest {
             {u"1234567890123456.7", u"-1234567890123455.0", u"0.99999999999999996", u"3.3333333333333333e299",
              u"1.7976931348623157e308", u"-1.7976931348623157e308", u"5e-324", u"9e999"}},
            {u"TEXT", {u"'text'", u"5"}},
+           {u"BOOLEAN", {u"true", u"'true'", u"'TRUE'", u"'True'", u"false", u"'false'"}},
            {u"INTEGER", {u"5", u"5.5", u"'five'"}},
            {u"", {u"5", u"'5'", u"0.1"}}});
     } else {

@@ -8,6 +8,7 @@
 #include <latch>
 #include <thread>
 
+#include "core/variants.h"
 #include "drivers/query_parts.h"
 #include "drivers/source_under_test.h"
 
@@ -195,6 +196,31 @@ TEST_F(DriverRowsets, TextsAreComparedWithNumbers) {
   DbHandle rowset = 0;
   expectNoError(driver_->DbExecuteQuery(connection_, 2, &*query, nullptr, u"", {}, rowset, nullptr, &error_));
   EXPECT_EQ(readAll(rowset).size(), 1u);
+}
+
+TEST_F(DriverRowsets, GroupsAreFoundByTheirIndex) {
+  if (!isMariaDb()) GTEST_SKIP() << "needs a source that counts the rows it reads";
+  makeNumbers(2500);
+  run(u"CREATE INDEX by_number ON numbers (n)");
+  const auto rowsRead = [&] {
+    double count = 0;
+    for (const Row& row : rows(u"SHOW STATUS LIKE 'Handler_read%'")) count += VariantGetDouble(row[1]);
+    return count;
+  };
+  const double before = rowsRead();
+  for (const bool isDistinct : {false, true}) {
+    QueryDefinition query;
+    const auto n = field(query.addTable(u"numbers"), u"n");
+    query.select(n);
+    query.select(field(n->table, u"n", QEInt32sValue, sum));
+    query.groupBy(n);
+    query.having(criterion(n, greater, number(2490)));
+    if (isDistinct) query.distinct();
+    DbHandle rowset = 0;
+    expectNoError(driver_->DbExecuteQuery(connection_, 2, &*query, nullptr, u"", {}, rowset, nullptr, &error_));
+    EXPECT_EQ(readAll(rowset).size(), 10u);
+  }
+  EXPECT_LT(rowsRead() - before, 200);
 }
 
 // As when a parent's rows are read while its children's are, of which one may fail.

@@ -63,6 +63,9 @@ bool canHold(std::uint32_t type, const DbValue& value) {
   return fits && toText(number) == text;
 }
 
+// The texts that are read as false, and those that are read as true.
+constexpr std::u16string_view truthTexts[][3] = {{u"false", u"False", u"FALSE"}, {u"true", u"True", u"TRUE"}};
+
 bool hasFractions(std::uint32_t type) {
   return type == QENumberValue || type == QECurrencyValue || type == QEDecimalValue;
 }
@@ -111,6 +114,9 @@ std::u16string ComparisonWriter::isAmong(const FieldTest& test, const std::vecto
       plainOnes.push_back(comparable(test.field, *value));
       if (auto number = mayHoldNumbers(test.field) ? numberIn(*value, true) : std::nullopt)
         plainOnes.push_back(std::move(*number));
+      if (!mayBeTruthText(*value)) continue;
+      for (const std::u16string_view text : truthTexts[*static_cast<const std::uint16_t*>(value->data) == 1])
+        plainOnes.push_back(makeTextValue(text));
     }
   }
   const bool needsList = !plainOnes.empty() && !test.isNegated && mayBeRounded(test.field, *plainOnes[0]);
@@ -133,6 +139,12 @@ bool ComparisonWriter::mayHoldNumbers(const DbFieldInfo& field) const {
   return dialect_.isSqlite && field.valueType == QEStringValue && !forDisplay_;
 }
 
+// SQLite keeps any text in a column of truth values.
+bool ComparisonWriter::mayBeTruthText(const DbValue& value) const {
+  return dialect_.isSqlite && !forDisplay_ && value.valueKind == DbValueKind_Single && value.data &&
+         value.valueType == QEBooleanValue;
+}
+
 // MariaDB looks a single number up in an index as the column would keep it, and finds 2 for 1.5. In a list of different
 // values it doesn't.
 bool ComparisonWriter::mayBeRounded(const DbFieldInfo& field, const DbValue& value) const {
@@ -152,7 +164,10 @@ std::u16string ComparisonWriter::isWithin(const FieldTest& test, const Interval&
 
 std::u16string ComparisonWriter::compareWith(const FieldTest& test, std::u16string_view comparison,
                                              const DbValue& value) {
-  return compared(test.operand, comparison, expressions_.value(*comparable(test.field, value)));
+  std::u16string operand = test.operand;
+  if (mayBeTruthText(value))
+    operand = u"CASE lower(" + operand + u") WHEN 'true' THEN 1 WHEN 'false' THEN 0 ELSE " + operand + u" END";
+  return compared(operand, comparison, expressions_.value(*comparable(test.field, value)));
 }
 
 const DbDateTime* ComparisonWriter::dateTextIn(const FieldTest& test, const DbValue& value) const {

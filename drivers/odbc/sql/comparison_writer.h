@@ -37,6 +37,7 @@ class ComparisonWriter {
  private:
   std::u16string compareWith(const FieldTest& test, std::u16string_view comparison, const DbValue& value);
   bool mayHoldNumbers(const DbFieldInfo& field) const;
+  bool mayBeTruthText(const DbValue& value) const;
   bool mayBeRounded(const DbFieldInfo& field, const DbValue& value) const;
   std::u16string isWithin(const FieldTest& test, const Interval& interval);
   const DbDateTime* dateTextIn(const FieldTest& test, const DbValue& value) const;

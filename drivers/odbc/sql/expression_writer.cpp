@@ -127,7 +127,7 @@ std::u16string ExpressionWriter::field(const DbFieldInfo& field) {
     text += quoteIdentifier(dialect_, textOf(field.name));
   }
   std::uint32_t summary = field.summaryOperation;
-  if (summarizesRecords_ && belongsToRecord(field)) summary = QESummaryOp_Max;
+  if (plainColumns_ && belongsToRecord(field) && !std::ranges::count(*plainColumns_, text)) summary = QESummaryOp_Max;
   if (!summary) return text;
   if (summary >= std::size(summaryOpenings)) fail(u"The data source has no such summary.");
   if (summary >= firstStatistic && !dialect_.hasStatistics) {

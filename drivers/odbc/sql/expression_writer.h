@@ -3,6 +3,7 @@
 #include <tvqe/driver_query.h>
 
 #include <functional>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -40,8 +41,9 @@ class ExpressionWriter {
   // A name that no table has.
   std::u16string newAlias(std::u16string_view wanted);
 
-  // Whether what belongs to each record is written as the greatest value of a group, in which all are the same.
-  void summarizeRecords(bool summarizes) { summarizesRecords_ = summarizes; }
+  // From now on, what belongs to each record is written as the greatest value of a group, in which all are the same.
+  // Only these columns, as field() writes them, stay plain. Without a list, all is written as it is.
+  void summarizeAllBut(std::optional<std::vector<std::u16string>> columns) { plainColumns_ = std::move(columns); }
   std::u16string field(const DbFieldInfo& field);
   // Like field(), but in parentheses where it needs them to be part of a larger expression.
   std::u16string operand(const DbFieldInfo& field);
@@ -67,7 +69,7 @@ class ExpressionWriter {
   const bool forDisplay_;
   const bool hasDateTexts_;
   const ParameterText parameterText_;
-  bool summarizesRecords_ = false;
+  std::optional<std::vector<std::u16string>> plainColumns_;
   std::vector<std::pair<const DbTableInfo*, std::u16string>> aliases_;
   std::vector<Owned<DbValue>> values_;
 };

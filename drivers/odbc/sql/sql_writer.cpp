@@ -101,7 +101,7 @@ class QueryWriter {
   std::u16string from();
   std::u16string where();
   std::u16string groupBy();
-  std::u16string having();
+  std::u16string having(std::span<const DbFieldInfo* const> shown);
   std::u16string orderBy();
 
   void listJoined(const DbJoinTreeNode& root, std::u16string& list);
@@ -152,7 +152,7 @@ SqlStatement QueryWriter::write() {
     }
     addClause(text, u"WHERE ", conditions);
     addClause(text, u"GROUP BY ", groupBy());
-    addClause(text, u"HAVING ", having());
+    addClause(text, u"HAVING ", having(listOf(query_.fields, query_.fieldCount)));
     if (isNested) text += u") report";
     addClause(text, u"ORDER BY ", isNested ? modified(modifications_.orderBy, std::move(order)) : orderBy());
   }
@@ -327,12 +327,19 @@ std::u16string QueryWriter::where() {
   return isModified(modifications_.where) && query_.topNCount ? u"(" + text + u")" : text;
 }
 
-std::u16string QueryWriter::having() {
+std::u16string QueryWriter::having(std::span<const DbFieldInfo* const> shown) {
   if (!query_.groupSelection) return {};
-  // MariaDB finds only some columns here, and may take one for another column that the query shows.
-  expressions_.summarizeRecords(dialect_.losesGroups && !groupBy().empty());
+  if (dialect_.losesGroups && !groupBy().empty()) {
+    // MariaDB finds the columns here that the query shows, and can use their indexes. Others it doesn't always find, or
+    // takes for one of these.
+    std::vector<std::u16string> columns;
+    for (const DbFieldInfo* field : shown)
+      if (field->fieldKind == DbFieldKind_Database && !field->summaryOperation)
+        columns.push_back(expressions_.field(*field));
+    expressions_.summarizeAllBut(std::move(columns));
+  }
   std::u16string conditions = conditions_.criteria(*query_.groupSelection);
-  expressions_.summarizeRecords(false);
+  expressions_.summarizeAllBut(std::nullopt);
   return conditions;
 }
 
@@ -363,7 +370,7 @@ std::u16string QueryWriter::isInTopGroups(const DbTopNInfo& top) {
     addClause(text, u"WHERE ", where());
     addClause(text, u"GROUP BY ", group);
     if (query_.groupCount == 1 && expressions_.key(*query_.groups[0]->field) == group) {
-      addClause(text, u"HAVING ", having());
+      addClause(text, u"HAVING ", having({&top.groupField, 1}));
     }
     if (ranksApart) text += u") " + ranks;
     text += u") " + ranks + u" WHERE " + rank + u" <= " + toText(std::int64_t{top.numberToDo});

@@ -69,12 +69,16 @@ std::u16string selectFrom(std::u16string_view command, std::u16string_view names
 }
 
 bool beginsWith(std::u16string_view command, std::u16string_view words) {
-  while (!command.empty() && !isOfWord(command[0])) {
-    const std::size_t end = command[0] == u'#' ? command.find(u'\n') : std::max(endOfText(command), std::size_t{1});
-    command.remove_prefix(std::min(end, command.size()));
-  }
-  const bool isEnd = command.size() <= words.size() || !isOfWord(command[words.size()]);
-  return isEnd && equalNoCase(command.substr(0, words.size()), words);
+  return std::ranges::all_of(splitWords(words, u' '), [&](std::u16string_view word) {
+    while (!command.empty() && !isOfWord(command[0])) {
+      const std::size_t end = command[0] == u'#' ? command.find(u'\n') : std::max(endOfText(command), std::size_t{1});
+      command.remove_prefix(std::min(end, command.size()));
+    }
+    const std::size_t end = std::ranges::find_if_not(command, isOfWord) - command.begin();
+    const std::u16string_view found = command.substr(0, end);
+    command.remove_prefix(end);
+    return equalNoCase(found, word);
+  });
 }
 
 }  // namespace tv::odbc

@@ -9,7 +9,8 @@ namespace tv::odbc {
 // query, the source will refuse the text.
 std::u16string selectFrom(std::u16string_view command, std::u16string_view names, std::u16string_view values);
 
-// Whether the command begins with these words, in any letter case, behind comments and parentheses.
+// Whether the command begins with these words, in any letter case, whatever blanks, comments and parentheses stand
+// before each of them.
 bool beginsWith(std::u16string_view command, std::u16string_view words);
 
 }  // namespace tv::odbc

@@ -1,5 +1,8 @@
 #include "rowset/surface/parent_links.h"
 
+#include <cmath>
+
+#include "core/driver_values.h"
 #include "core/getters.h"
 #include "core/value_types.h"
 #include "core/variants.h"
@@ -43,6 +46,15 @@ bool isNoTruth(IQEField* field, const VARIANT& value) {
   if (!isNumber(VarTypeToValueType(VariantGetType(value)))) return false;
   const double number = VariantGetDouble(value);
   return number != 0 && number != 1;
+}
+
+// What a field must equal, or must not. A text may have a date at midnight with its time or without.
+Variant formsOf(const Variant& value, IQEField* field) {
+  const bool isMidnight = value.vt == VT_DATE && value.date != 0 && value.date == std::trunc(value.date);
+  if (!isMidnight || !isText(ask(field, &IQEField::get_DataType, QEUnknownValue))) return value;
+  const std::u16string date = VariantToString(value);
+  const std::u16string forms[] = {date, date + u" 00:00:00"};
+  return Variant(StringVectorToSafeArray(forms), VT_BSTR);
 }
 
 bool belongsToRowset(IQEField* field) {
@@ -155,7 +167,9 @@ class ParentLinks::CriteriaBuilder {
     const auto node = make<CQERangeInfoNode>(SessionLink::counted(session_.get()));
     ThrowIfFailed(node->put_Field(field.get()));
     ThrowIfFailed(node->put_Operator(rangeOperator));
-    const HRESULT result = isNoTruth(field.get(), value) ? DISP_E_TYPEMISMATCH : node->put_Value(value);
+    const bool isEquality = rangeOperator == QESelectIfEqual || rangeOperator == QESelectIfNotEqual;
+    HRESULT result = DISP_E_TYPEMISMATCH;
+    if (!isNoTruth(field.get(), value)) result = node->put_Value(isEquality ? formsOf(value, field.get()) : value);
     if (result != DISP_E_TYPEMISMATCH) {
       ThrowIfFailed(result);
       return node;

@@ -231,6 +231,31 @@ TEST_F(QueryPlans, OnlyOneSourceGroups) {
   EXPECT_EQ(driver->countCalls("DbExecuteQuery"), 0);
 }
 
+// Others would give each row's own value for a sum.
+TEST_F(QueryPlans, SumsNeedASourceThatMakesThem) {
+  const auto planSumOf = [&](const std::u16string& field) {
+    ComPtr<IQESummaryField> sum;
+    session->CreateSummaryField(sum.put());
+    sum->put_SummarizedField(f(field).get());
+    parts.requiredFields->removeAllObjects();
+    parts.requiredFields->addObject(sum.get());
+    return plan();
+  };
+  tableOf(u'B', QETableType_View, false);
+  tableOf(u'C', QETableType_RowsetTable);
+  for (const std::uint32_t ability : {DbInfo_CanPushDownGrouping, DbInfo_CanPushDownAggregation}) {
+    driver->info[DbInfo_CanPushDownGrouping] = 0;
+    driver->info[ability] = 1;
+    reopen();
+    EXPECT_EQ(planSumOf(u"Ay"), "SUM(A.Ay)");
+  }
+  for (const std::u16string other : {u"By", u"Cy", u"Ny"}) EXPECT_EQ(planSumOf(other), "error 218") << toUtf8(other);
+  driver->info[DbInfo_CanPushDownSelection] = 0;
+  reopen();
+  parts.rangeInfo = is(u"Ax");
+  EXPECT_EQ(planSumOf(u"Ay"), "error 218");
+}
+
 TEST_F(QueryPlans, GroupCriteriaNeedOneNode) {
   require({u"Ay", u"Ny"});
   link(u"Ax", u"Nx");
