@@ -116,6 +116,7 @@ void reportError(DbErrorInfo** error, DbErr status, std::span<const std::u16stri
 template <class Function>
 DbErr answer(const char* entryPoint, DbErrorInfo** error, const Function& function) noexcept {
   try {
+    if (!state().driver) throw DriverError(DbErr_Unexpected, {});
     state().driver->enter(entryPoint);
     if constexpr (std::is_void_v<std::invoke_result_t<const Function&>>) {
       function();
@@ -238,6 +239,7 @@ DbErr DbLogonServer(const DbLogonInfo* logon, DbLogonInfo** returned, const DbBo
                     const char16_t* currentDirectory, const char16_t*, DbHandle* connection, DbErrorInfo** error) {
   return answer(__func__, error, [&] {
     const auto opened = *connection ? openConnection(*connection) : state().driver->makeConnection();
+    if (!opened) throw DriverError(DbErr_Unexpected, u"The driver gave no connection.");
     const DbHandle handle = handleOf(opened.get());
     std::optional<Owned<DbLogonInfo>> kept;
     bool isDone = false;
