@@ -16,7 +16,9 @@
 #include "driverkit/logon_names.h"
 #include "driverkit/properties.h"
 #include "driverkit/secrets.h"
+#include "driverkit/values.h"
 #include "odbc/diagnostics.h"
+#include "odbc/sql/literals.h"
 
 namespace tv::odbc {
 namespace {
@@ -53,21 +55,9 @@ constexpr std::size_t maximumNameLength = 255;
 
 std::u16string propertyText(const DbProperty& property) {
   if (!property.value || property.value->valueKind != DbValueKind_Single) return {};
-  const void* data = property.value->data;
-  switch (property.value->valueType) {
-    case QEStringValue:
-    case QEMemoValue:
-      return static_cast<const char16_t*>(data);
-    case QEBooleanValue:
-    case QEInt16sValue:
-      return toText(std::int64_t{*static_cast<const std::int16_t*>(data)});
-    case QEInt32sValue:
-      return toText(std::int64_t{*static_cast<const std::int32_t*>(data)});
-    case QEInt32uValue:
-      return toText(std::int64_t{*static_cast<const std::uint32_t*>(data)});
-    default:
-      return {};
-  }
+  const std::uint32_t type = property.value->valueType;
+  if (isText(type)) return static_cast<const char16_t*>(property.value->data);
+  return isNumber(type) || type == QEBooleanValue ? writeLiteral({}, *property.value, type, false) : std::u16string();
 }
 
 // A value in odbc.ini, whose sections are DSNs, or in odbcinst.ini, whose sections are drivers.
