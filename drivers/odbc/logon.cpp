@@ -198,6 +198,7 @@ void Logon::suitDriver() {
     const bool isSet = !dsn.empty() && !setting("odbc.ini", dsn, wanted.keyword).empty();
     if (!isSet) keywords_.emplace(wanted.keyword, wanted.value);
   }
+  decodesPassword_ = library.find(postgresLibrary) != library.npos;
   if (library.find(sqliteLibrary) == library.npos) return;
 
   if (const auto file = keywords_.find(u"DATABASE"); file != keywords_.end()) file->second = sqliteUri(file->second);
@@ -211,8 +212,9 @@ void Logon::suitDriver() {
 std::u16string Logon::connectionString() const {
   std::u16string start;
   std::u16string rest;
-  const auto entry = [](const std::u16string& name, const std::u16string& text) {
-    return name + u'=' + inBraces(text) + u';';
+  const auto entry = [&](const std::u16string& name, const std::u16string& text) {
+    const bool isCode = decodesPassword_ && equalNoCase(name, u"PWD");
+    return name + u'=' + (isCode ? alwaysInBraces(text) : inBraces(text)) + u';';
   };
   for (const auto& [name, text] : keywords_) {
     const bool isForManager = equalNoCase(name, u"DRIVER") || equalNoCase(name, u"DSN");
