@@ -214,6 +214,37 @@ TEST_F(DriverCatalogue, OneTableNameInTwoSchemas) {
   run(u"DROP SCHEMA " + second);
 }
 
+TEST_F(DriverCatalogue, FindsAPlainNameWhereCommandsDo) {
+  if (isSqlite()) return;  // it has one place for all tables
+  run(u"CREATE SCHEMA elsewhere");
+  run(u"CREATE TABLE elsewhere.remote (id INTEGER)");
+  run(u"CREATE TABLE elsewhere.customers (id INTEGER)");
+  std::optional<Owned<DbTableInfo>> missing;
+  EXPECT_EQ(driver_->DbFetchTableInfo(connection_, u"remote", {}, missing, &error_), DbErr_NoSuchTable);
+  EXPECT_EQ(textOf(table(u"elsewhere.remote")->name), u"remote");
+
+  if (isMariaDb()) {
+    EXPECT_EQ(textOf(table(u"CUSTOMERS")->qualifiedName), u"test.customers");
+  } else {
+    run(u"SET search_path = elsewhere, public");
+    EXPECT_EQ(textOf(table(u"customers")->qualifiedName), u"test.elsewhere.customers");
+    EXPECT_EQ(textOf(table(u"Order Details")->qualifiedName), u"test.public.Order Details");
+    EXPECT_EQ(textOf(table(u"public.customers")->qualifiedName), u"test.public.customers");
+  }
+  Owned<DbTableInfo> plain;
+  setText(plain->name, u"Order Details");
+  std::vector<Owned<DbFieldInfo>> fields;
+  expectNoError(driver_->DbFetchTableFields(connection_, *plain, 0, nullptr, nullptr, fields, &error_));
+  EXPECT_EQ(fields.size(), 5u);
+  std::vector<Owned<DbForeignKeyInfo>> keys;
+  expectNoError(driver_->DbGetForeignKeyInfo(connection_, nullptr, plain.get(), keys, &error_));
+  EXPECT_FALSE(keys.empty());
+  if (isPostgres()) run(u"RESET search_path");
+  run(u"DROP TABLE elsewhere.customers");
+  run(u"DROP TABLE elsewhere.remote");
+  run(u"DROP SCHEMA elsewhere");
+}
+
 TEST_F(DriverCatalogue, ProceduresReturnValues) {
   if (isSqlite()) return;  // it has none
   run(std::u16string(u"CREATE FUNCTION add_length(n INTEGER, t TEXT) RETURNS INTEGER ") +
