@@ -128,6 +128,7 @@ TEST_F(SavedQueries, MoveToAnotherDatabase) {
   expectNoError(driver_->DbLogonServer(*logonTo(later), returned, false, u"", connection_, &error_));
   run(u"CREATE TABLE price (amount INTEGER)");
   run(u"INSERT INTO price VALUES (2)");
+  if (isPostgres()) run(u"CREATE SCHEMA AUTHORIZATION CURRENT_USER");  // where it looks first
   driver_->DbLogoffServer(std::exchange(connection_, former));
 
   ComPtr<IQETable> price;
@@ -144,13 +145,17 @@ TEST_F(SavedQueries, MoveToAnotherDatabase) {
   ask(connection.get(), &IQEConnection::get_LogonProperties)->FromString(Bstr(later).get());
   ASSERT_EQ(connection->Open(QEOpenConnection_Default), S_OK);
   ASSERT_EQ(tables.size(), 1u);
-  tables[0]->put_OverriddenQualifiedTableName(Bstr(ask(tables[0].get(), &IQETable::get_Name)).get());
-  describeFields(tables[0]);
-  tables[0]->put_OverriddenQualifiedTableName(nullptr);
+  QEChangeTypeEnum changes[4]{};
+  const auto resyncAs = [&](std::u16string_view name) {
+    tables[0]->put_OverriddenQualifiedTableName(Bstr(name).get());
+    EXPECT_EQ(tables[0]->Resync(nullptr, &changes[0], &changes[1], &changes[2], &changes[3]), S_OK);
+    tables[0]->put_OverriddenQualifiedTableName(nullptr);
+  };
+  resyncAs(u"price");
+  EXPECT_EQ(changes[1], QEChange_None);
   EXPECT_EQ(firstRow(loaded), Texts{u"2"});
-  ComPtr<IQETable> missing;
-  EXPECT_TRUE(
-      FAILED(ask(connection.get(), &IQEConnection::get_Tables)->get_Item(Variant(u"left_behind"), missing.put())));
+  resyncAs(u"left_behind");
+  EXPECT_EQ(changes[0], QEChange_Removed);
   connection->Close();
   run(u"DROP DATABASE later");
 }
