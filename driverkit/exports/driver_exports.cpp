@@ -43,9 +43,21 @@ struct OpenRowset {
   }
 };
 
+// Stands in for a driver that wasn't made, so that hosts read why they can't connect.
+struct NoDriver final : Driver {
+  std::uint32_t getInfo(DriverConnection*, std::uint32_t) override { return 0; }
+  std::u16string fetchDatabaseType() override { return {}; }
+  std::shared_ptr<DriverConnection> makeConnection() override { return nullptr; }
+};
+
+std::unique_ptr<Driver> makeDriverOrNone() {
+  auto driver = makeDriver();
+  return driver ? std::move(driver) : std::make_unique<NoDriver>();
+}
+
 // The handles that the engine holds are the addresses of what they stand for.
 struct State {
-  const std::unique_ptr<Driver> driver = makeDriver();
+  const std::unique_ptr<Driver> driver = makeDriverOrNone();
   std::mutex mutex;
   std::map<DbHandle, std::shared_ptr<DriverConnection>> connections;
   std::map<DbHandle, std::shared_ptr<OpenRowset>> rowsets;
@@ -116,7 +128,6 @@ void reportError(DbErrorInfo** error, DbErr status, std::span<const std::u16stri
 template <class Function>
 DbErr answer(const char* entryPoint, DbErrorInfo** error, const Function& function) noexcept {
   try {
-    if (!state().driver) throw DriverError(DbErr_Unexpected, {});
     state().driver->enter(entryPoint);
     if constexpr (std::is_void_v<std::invoke_result_t<const Function&>>) {
       function();
