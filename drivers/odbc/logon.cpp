@@ -213,8 +213,8 @@ std::u16string Logon::connectionString() const {
   std::u16string start;
   std::u16string rest;
   const auto entry = [&](const std::u16string& name, const std::u16string& text) {
-    const bool isCode = decodesPassword_ && equalNoCase(name, u"PWD");
-    return name + u'=' + (isCode ? alwaysInBraces(text) : inBraces(text)) + u';';
+    const bool isDecoded = decodesPassword_ && equalNoCase(name, u"PWD");
+    return name + u'=' + (isDecoded ? alwaysInBraces(text) : inBraces(text)) + u';';
   };
   for (const auto& [name, text] : keywords_) {
     const bool isForManager = equalNoCase(name, u"DRIVER") || equalNoCase(name, u"DSN");

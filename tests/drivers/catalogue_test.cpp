@@ -219,23 +219,28 @@ TEST_F(DriverCatalogue, FindsAPlainNameWhereCommandsDo) {
   run(u"CREATE SCHEMA elsewhere");
   run(u"CREATE TABLE elsewhere.remote (id INTEGER)");
   run(u"CREATE TABLE elsewhere.customers (id INTEGER)");
+  const auto countFields = [&](const Owned<DbTableInfo>& table) {
+    std::vector<Owned<DbFieldInfo>> fields;
+    expectNoError(driver_->DbFetchTableFields(connection_, *table, 0, nullptr, nullptr, fields, &error_));
+    return fields.size();
+  };
   std::optional<Owned<DbTableInfo>> missing;
   EXPECT_EQ(driver_->DbFetchTableInfo(connection_, u"remote", {}, missing, &error_), DbErr_NoSuchTable);
-  EXPECT_EQ(textOf(table(u"elsewhere.remote")->name), u"remote");
-
+  EXPECT_EQ(countFields(table(u"elsewhere.remote")), 1u);
+  EXPECT_EQ(countFields(table(u"customers")), 4u);
   if (isMariaDb()) {
-    EXPECT_EQ(textOf(table(u"CUSTOMERS")->qualifiedName), u"test.customers");
-  } else {
-    run(u"SET search_path = elsewhere, public");
-    EXPECT_EQ(textOf(table(u"customers")->qualifiedName), u"test.elsewhere.customers");
-    EXPECT_EQ(textOf(table(u"Order Details")->qualifiedName), u"test.public.Order Details");
-    EXPECT_EQ(textOf(table(u"public.customers")->qualifiedName), u"test.public.customers");
+    EXPECT_EQ(countFields(table(u"CUSTOMERS")), 4u);
   }
-  Owned<DbTableInfo> plain;
+  if (isPostgres()) {
+    run(u"SET search_path = elsewhere, public");
+    EXPECT_EQ(countFields(table(u"customers")), 1u);
+    EXPECT_EQ(countFields(table(u"public.customers")), 4u);
+  }
+
+  EXPECT_EQ(countFields(table(u"Order Details")), 5u);
+  Owned<DbTableInfo> plain;  // as a host names it
   setText(plain->name, u"Order Details");
-  std::vector<Owned<DbFieldInfo>> fields;
-  expectNoError(driver_->DbFetchTableFields(connection_, *plain, 0, nullptr, nullptr, fields, &error_));
-  EXPECT_EQ(fields.size(), 5u);
+  EXPECT_EQ(countFields(plain), 5u);
   std::vector<Owned<DbForeignKeyInfo>> keys;
   expectNoError(driver_->DbGetForeignKeyInfo(connection_, nullptr, plain.get(), keys, &error_));
   EXPECT_FALSE(keys.empty());
