@@ -6,7 +6,10 @@ namespace tv {
 
 std::u16string inBraces(std::u16string_view value) {
   const bool isPlain = value.find_first_of(u";{}") == value.npos && trim(value).size() == value.size();
-  if (isPlain) return std::u16string(value);
+  return isPlain ? std::u16string(value) : alwaysInBraces(value);
+}
+
+std::u16string alwaysInBraces(std::u16string_view value) {
   std::u16string result = u"{";
   for (const char16_t character : value) result.append(character == u'}' ? 2 : 1, character);
   return result + u'}';

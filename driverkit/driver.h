@@ -19,15 +19,17 @@
 // A driver as ordinary C++: derive from the classes below and define makeDriver(). The kit exports
 // the functions of <tvqe/driver_api.h>, which says what each of them is for, and calls the member of
 // the same name. Members return results with their owners and throw failures. What a driver doesn't
-// override answers DbErr_NotImplemented, and the engine does without.
+// override answers DbErr_NotImplemented, and the engine does without. But a driver with tables needs
+// fetchTableList, fetchTableInfo, fetchTableFields and executeQuery.
 namespace tv {
 
 // Any other exception answers DbErr_Unexpected, or DbErr_OutOfMemory for std::bad_alloc.
 class DriverError : public std::exception {
  public:
   // The user reads the text first; more of them tell the details. An empty text leaves the status alone.
+  // DbErr_NoError is no failure, and becomes DbErr_Unexpected.
   DriverError(DbErr status, std::u16string text, const std::vector<std::u16string>& details = {})
-      : status_(status), texts_{std::move(text)} {
+      : status_(status == DbErr_NoError ? DbErr_Unexpected : status), texts_{std::move(text)} {
     texts_.insert(texts_.end(), details.begin(), details.end());
   }
 

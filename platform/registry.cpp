@@ -6,6 +6,7 @@
 #include <tvplatform/text.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <map>
 #include <mutex>
@@ -211,6 +212,14 @@ std::pair<Keys::iterator, Keys::iterator> below(Keys& keys, const std::u16string
   return {begin, end};
 }
 
+bool isKey(std::u16string_view name) { return name.find_first_of(u"\r\n") == name.npos; }
+
+void remove(Keys& keys, const std::u16string& key) {
+  const auto [begin, end] = below(keys, key);
+  keys.erase(begin, end);
+  keys.erase(key);
+}
+
 }  // namespace
 
 std::u16string readRegistryValue(RegistryRoot root, std::u16string_view key, std::u16string_view name) {
@@ -233,17 +242,20 @@ bool registryKeyExists(RegistryRoot root, std::u16string_view key) {
 
 HRESULT writeRegistryValue(RegistryRoot root, std::u16string_view key, std::u16string_view name,
                            std::u16string_view value) {
-  if (key.find_first_of(u"\r\n") != key.npos) return E_INVALIDARG;
+  if (!isKey(key)) return E_INVALIDARG;
   return storeOf(root).change([&](Keys& keys) { keys[fullKey(root, key)][std::u16string(name)] = value; });
 }
 
 HRESULT removeRegistryKey(RegistryRoot root, std::u16string_view key) {
   if (!registryKeyExists(root, key)) return S_OK;
+  return storeOf(root).change([&](Keys& keys) { remove(keys, fullKey(root, key)); });
+}
+
+HRESULT replaceRegistryKey(RegistryRoot root, std::u16string_view key, std::span<const RegistryValue> values) {
+  if (!std::ranges::all_of(values, isKey, &RegistryValue::key)) return E_INVALIDARG;
   return storeOf(root).change([&](Keys& keys) {
-    const std::u16string removed = fullKey(root, key);
-    const auto [begin, end] = below(keys, removed);
-    keys.erase(begin, end);
-    keys.erase(removed);
+    remove(keys, fullKey(root, key));
+    for (const RegistryValue& value : values) keys[fullKey(root, value.key)][std::u16string(value.name)] = value.value;
   });
 }
 

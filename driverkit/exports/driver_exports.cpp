@@ -43,9 +43,21 @@ struct OpenRowset {
   }
 };
 
+// Stands in for a driver that wasn't made, so that hosts read why they can't connect.
+struct NoDriver final : Driver {
+  std::uint32_t getInfo(DriverConnection*, std::uint32_t) override { return 0; }
+  std::u16string fetchDatabaseType() override { return {}; }
+  std::shared_ptr<DriverConnection> makeConnection() override { return nullptr; }
+};
+
+std::unique_ptr<Driver> makeDriverOrNone() {
+  auto driver = makeDriver();
+  return driver ? std::move(driver) : std::make_unique<NoDriver>();
+}
+
 // The handles that the engine holds are the addresses of what they stand for.
 struct State {
-  const std::unique_ptr<Driver> driver = makeDriver();
+  const std::unique_ptr<Driver> driver = makeDriverOrNone();
   std::mutex mutex;
   std::map<DbHandle, std::shared_ptr<DriverConnection>> connections;
   std::map<DbHandle, std::shared_ptr<OpenRowset>> rowsets;
@@ -238,6 +250,7 @@ DbErr DbLogonServer(const DbLogonInfo* logon, DbLogonInfo** returned, const DbBo
                     const char16_t* currentDirectory, const char16_t*, DbHandle* connection, DbErrorInfo** error) {
   return answer(__func__, error, [&] {
     const auto opened = *connection ? openConnection(*connection) : state().driver->makeConnection();
+    if (!opened) throw DriverError(DbErr_Unexpected, u"The driver gave no connection.");
     const DbHandle handle = handleOf(opened.get());
     std::optional<Owned<DbLogonInfo>> kept;
     bool isDone = false;

@@ -240,32 +240,54 @@ TableName Catalogue::patternOf(const TableName& name) const {
   return {patternOf(name.catalog), patternOf(name.schema), patternOf(name.name)};
 }
 
+std::vector<TableName> Catalogue::fullNames(TableName name) const {
+  if (levels_.hasCatalogs && name.catalog.empty()) name.catalog = source_->text(SQL_DATABASE_NAME);
+  if (!source_->isPostgres() || !name.schema.empty()) return {std::move(name)};
+  std::vector<TableName> names;
+  Statement statement(source_);
+  statement.prepare(u"SELECT unnest(current_schemas(false))");
+  statement.execute();
+  while (statement.fetch()) names.push_back({name.catalog, textOr(statement.text(1)), name.name});
+  return names;
+}
+
 std::optional<Owned<DbTableInfo>> Catalogue::findTable(std::u16string_view name, std::uint32_t type) const {
   // What looks like a qualified name may be a plain one with dots.
   for (const TableName& table : {TableName::parse(name, levels_), TableName{{}, {}, std::u16string(name)}}) {
     if (table.name.empty()) continue;  // an empty name would match every table
-    Wanted wanted;
-    wanted.name = table;
-    // A view may have taken the place of a table since, but procedures have names of their own.
-    for (std::size_t i = 1; i < std::size(wanted.includesType); ++i)
-      wanted.includesType[i] = type == 0 || (type == QETableType_StoredProc) == (i == QETableType_StoredProc);
-    std::vector<Owned<DbTableInfo>> found;
-    listTables(wanted, found);
-    if (found.empty()) listProcedures(wanted, found);
-    if (found.empty()) continue;
-    const std::u16string catalog = levels_.hasCatalogs ? source_->text(SQL_DATABASE_NAME) : std::u16string();
-    const auto closeness = [&](const Owned<DbTableInfo>& info) {
-      const bool isInCatalog = info->qualifierCount && textOf(info->qualifiers[0]) == catalog;
-      const bool isExact = isOf(table, TableName::of(*info, levels_), LetterCase::Same);
-      return std::tuple(isExact, textOf(info->name) == table.name, info->tableType == type, isInCatalog);
-    };
-    return std::move(*std::ranges::max_element(found, {}, closeness));
+    for (const TableName& fullName : fullNames(table))
+      if (auto found = findTable(fullName, type)) return found;
   }
   return std::nullopt;
 }
 
+std::optional<Owned<DbTableInfo>> Catalogue::findTable(const TableName& table, std::uint32_t type) const {
+  Wanted wanted;
+  wanted.name = table;
+  // A view may have taken the place of a table since, but procedures have names of their own.
+  for (std::size_t i = 1; i < std::size(wanted.includesType); ++i)
+    wanted.includesType[i] = type == 0 || (type == QETableType_StoredProc) == (i == QETableType_StoredProc);
+  std::vector<Owned<DbTableInfo>> found;
+  listTables(wanted, found);
+  if (found.empty()) listProcedures(wanted, found);
+  if (found.empty()) return std::nullopt;
+  const auto closeness = [&](const Owned<DbTableInfo>& info) {
+    const bool isExact = isOf(table, TableName::of(*info, levels_), LetterCase::Same);
+    return std::tuple(isExact, textOf(info->name) == table.name, info->tableType == type);
+  };
+  return std::move(*std::ranges::max_element(found, {}, closeness));
+}
+
+TableName Catalogue::nameOf(const DbTableInfo& table) const {
+  TableName name = TableName::of(table, levels_);
+  // Its driver looks for a plain name in the first schema only.
+  if (!source_->isPostgres() || !name.schema.empty()) return name;
+  const auto found = findTable(name.qualifiedName(), table.tableType);
+  return found ? TableName::of(**found, levels_) : name;
+}
+
 std::vector<Catalogue::Column> Catalogue::columns(const DbTableInfo& table) const {
-  const TableName name = TableName::of(table, levels_);
+  const TableName name = nameOf(table);
   const TableName pattern = patternOf(name);  // ODBC takes the catalogue's name as it is, not as a pattern
   const bool isProcedure = table.tableType == QETableType_StoredProc;
   Statement statement(source_);
@@ -393,7 +415,7 @@ std::vector<Catalogue::Index> Catalogue::indexes(const TableName& table) const {
 std::vector<Owned<DbIndexInfo>> Catalogue::indexes(const DbTableInfo& table) const {
   checkIsReadable(source_);
   std::vector<Owned<DbIndexInfo>> result;
-  for (const Index& index : indexes(TableName::of(table, levels_))) {
+  for (const Index& index : indexes(nameOf(table))) {
     Owned<DbIndexInfo>& info = result.emplace_back();
     setText(info->name, index.name);
     setTexts(info->fieldNames, info->fieldCount, index.columns);
@@ -415,8 +437,8 @@ std::vector<Owned<DbForeignKeyInfo>> Catalogue::foreignKeys(const DbTableInfo* p
   };
   if (!primaryKeyTable && !foreignKeyTable) return {};  // no source tells all of its keys at once
   checkIsReadable(source_);
-  const TableName primary = primaryKeyTable ? TableName::of(*primaryKeyTable, levels_) : TableName();
-  const TableName foreign = foreignKeyTable ? TableName::of(*foreignKeyTable, levels_) : TableName();
+  const TableName primary = primaryKeyTable ? nameOf(*primaryKeyTable) : TableName();
+  const TableName foreign = foreignKeyTable ? nameOf(*foreignKeyTable) : TableName();
   Statement statement(source_);
   statement.callWithTexts(SQLForeignKeysW, SQLForeignKeys, orNone(primary.catalog), orNone(primary.schema),
                           orNone(primary.name), orNone(foreign.catalog), orNone(foreign.schema), orNone(foreign.name));

@@ -16,7 +16,9 @@
 #include "driverkit/logon_names.h"
 #include "driverkit/properties.h"
 #include "driverkit/secrets.h"
+#include "driverkit/values.h"
 #include "odbc/diagnostics.h"
+#include "odbc/sql/literals.h"
 
 namespace tv::odbc {
 namespace {
@@ -53,21 +55,9 @@ constexpr std::size_t maximumNameLength = 255;
 
 std::u16string propertyText(const DbProperty& property) {
   if (!property.value || property.value->valueKind != DbValueKind_Single) return {};
-  const void* data = property.value->data;
-  switch (property.value->valueType) {
-    case QEStringValue:
-    case QEMemoValue:
-      return static_cast<const char16_t*>(data);
-    case QEBooleanValue:
-    case QEInt16sValue:
-      return toText(std::int64_t{*static_cast<const std::int16_t*>(data)});
-    case QEInt32sValue:
-      return toText(std::int64_t{*static_cast<const std::int32_t*>(data)});
-    case QEInt32uValue:
-      return toText(std::int64_t{*static_cast<const std::uint32_t*>(data)});
-    default:
-      return {};
-  }
+  const std::uint32_t type = property.value->valueType;
+  if (isText(type)) return static_cast<const char16_t*>(property.value->data);
+  return isNumber(type) || type == QEBooleanValue ? writeLiteral({}, *property.value, type, false) : std::u16string();
 }
 
 // A value in odbc.ini, whose sections are DSNs, or in odbcinst.ini, whose sections are drivers.
@@ -208,6 +198,7 @@ void Logon::suitDriver() {
     const bool isSet = !dsn.empty() && !setting("odbc.ini", dsn, wanted.keyword).empty();
     if (!isSet) keywords_.emplace(wanted.keyword, wanted.value);
   }
+  decodesPassword_ = library.find(postgresLibrary) != library.npos;
   if (library.find(sqliteLibrary) == library.npos) return;
 
   if (const auto file = keywords_.find(u"DATABASE"); file != keywords_.end()) file->second = sqliteUri(file->second);
@@ -221,8 +212,9 @@ void Logon::suitDriver() {
 std::u16string Logon::connectionString() const {
   std::u16string start;
   std::u16string rest;
-  const auto entry = [](const std::u16string& name, const std::u16string& text) {
-    return name + u'=' + inBraces(text) + u';';
+  const auto entry = [&](const std::u16string& name, const std::u16string& text) {
+    const bool isDecoded = decodesPassword_ && equalNoCase(name, u"PWD");
+    return name + u'=' + (isDecoded ? alwaysInBraces(text) : inBraces(text)) + u';';
   };
   for (const auto& [name, text] : keywords_) {
     const bool isForManager = equalNoCase(name, u"DRIVER") || equalNoCase(name, u"DSN");

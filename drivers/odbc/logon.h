@@ -48,6 +48,7 @@ class Logon {
 
   Keywords keywords_;
   std::u16string serverKeyword_ = u"SERVER";  // as the logon has it: some drivers know Host and ServerName as others
+  bool decodesPassword_ = false;              // whether + and % mean something to the driver outside of braces
   std::u16string sourceName_;
   std::filesystem::path dataFile_;
 };

@@ -143,7 +143,9 @@ ComPtr<CQEProperty> CopyProperty(IQEProperty* source, const SessionLink& session
 
 Owned<DbProperty> PropertyToDbProperty(IQEProperty* property, const SessionRef& session) {
   const auto own = engineObject<CQEProperty>(property);
-  const Variant value = own ? own->value() : ask(property, &IQEProperty::get_Value);
+  Variant value = own ? own->value() : ask(property, &IQEProperty::get_Value);
+  // Drivers get integers of 64 bits as decimals.
+  if (value.vt == VT_I8 || value.vt == VT_UI8) value = ConvertRangeValue(QEDecimalValue, std::move(value));
 
   Owned<DbProperty> record;
   setText(record->name, ask(property, &IQEProperty::get_Name));

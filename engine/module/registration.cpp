@@ -21,12 +21,7 @@ HRESULT registerClass(const ClassEntry& entry, std::u16string_view modulePath) {
   const std::u16string versionedId = versionedProgramId(entry);
   const std::u16string typeLibrary = toText(typeLibraryId);
 
-  if (const HRESULT result = removeRegistryKey(RegistryRoot::classes, key); FAILED(result)) return result;
-  const struct {
-    std::u16string key;
-    std::u16string_view name;
-    std::u16string_view value;
-  } values[] = {
+  const RegistryValue values[] = {
       {versionedId, u"", entry.description},
       {versionedId + u"\\CLSID", u"", id},
       {programId, u"", entry.description},
@@ -40,10 +35,7 @@ HRESULT registerClass(const ClassEntry& entry, std::u16string_view modulePath) {
       {key + u"\\TypeLib", u"", typeLibrary},
       {key + u"\\Version", u"", version},
   };
-  for (const auto& [valueKey, name, value] : values)
-    if (const HRESULT result = writeRegistryValue(RegistryRoot::classes, valueKey, name, value); FAILED(result))
-      return result;
-  return S_OK;
+  return replaceRegistryKey(RegistryRoot::classes, key, values);  // hosts find the class all the while
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <tvplatform/text.h>
 
 #include <algorithm>
+#include <chrono>
 
 #include "core/getters.h"
 #include "drivers/source_under_test.h"
@@ -72,6 +73,23 @@ TEST_F(Browse, FindsATableAndItsMembersAmongManyOthers) {
   EXPECT_EQ(ask(view.get(), &IQETable::get_Type), QETableType_View);
   EXPECT_EQ(fieldsOf(view), Names{u"article"});
   run(u"DROP VIEW articles");
+}
+
+TEST_F(Browse, ABrokenViewSlowsNothingDown) {
+  if (!isSqlite()) return;
+  run(u"BEGIN");
+  for (std::int64_t i = 0; i < 500; ++i) makeTable(u"filler" + toText(i), u"id INTEGER PRIMARY KEY");
+  run(u"CREATE TABLE base (id INTEGER)");
+  run(u"CREATE VIEW broken AS SELECT id FROM base");
+  run(u"COMMIT");
+  const auto measure = [&] {
+    const auto start = std::chrono::steady_clock::now();
+    for (int i = 0; i < 50; ++i) rows(u"SELECT * FROM filler0");
+    return std::chrono::steady_clock::now() - start;
+  };
+  const auto before = measure();
+  run(u"DROP TABLE base");
+  EXPECT_LT(measure(), 10 * before);  // 100 times as long when each SELECT looks at the view
 }
 
 TEST_F(Browse, FollowsForeignKeysToTheirTables) {

@@ -214,6 +214,42 @@ TEST_F(DriverCatalogue, OneTableNameInTwoSchemas) {
   run(u"DROP SCHEMA " + second);
 }
 
+TEST_F(DriverCatalogue, FindsAPlainNameWhereCommandsDo) {
+  if (isSqlite()) return;  // it has one place for all tables
+  run(u"CREATE SCHEMA elsewhere");
+  run(u"CREATE TABLE elsewhere.remote (id INTEGER)");
+  run(u"CREATE TABLE elsewhere.customers (id INTEGER)");
+  const auto countFields = [&](const Owned<DbTableInfo>& table) {
+    std::vector<Owned<DbFieldInfo>> fields;
+    expectNoError(driver_->DbFetchTableFields(connection_, *table, 0, nullptr, nullptr, fields, &error_));
+    return fields.size();
+  };
+  std::optional<Owned<DbTableInfo>> missing;
+  EXPECT_EQ(driver_->DbFetchTableInfo(connection_, u"remote", {}, missing, &error_), DbErr_NoSuchTable);
+  EXPECT_EQ(countFields(table(u"elsewhere.remote")), 1u);
+  EXPECT_EQ(countFields(table(u"customers")), 4u);
+  if (isMariaDb()) {
+    EXPECT_EQ(countFields(table(u"CUSTOMERS")), 4u);
+  }
+  if (isPostgres()) {
+    run(u"SET search_path = elsewhere, public");
+    EXPECT_EQ(countFields(table(u"customers")), 1u);
+    EXPECT_EQ(countFields(table(u"public.customers")), 4u);
+  }
+
+  EXPECT_EQ(countFields(table(u"Order Details")), 5u);
+  Owned<DbTableInfo> plain;  // as a host names it
+  setText(plain->name, u"Order Details");
+  EXPECT_EQ(countFields(plain), 5u);
+  std::vector<Owned<DbForeignKeyInfo>> keys;
+  expectNoError(driver_->DbGetForeignKeyInfo(connection_, nullptr, plain.get(), keys, &error_));
+  EXPECT_FALSE(keys.empty());
+  if (isPostgres()) run(u"RESET search_path");
+  run(u"DROP TABLE elsewhere.customers");
+  run(u"DROP TABLE elsewhere.remote");
+  run(u"DROP SCHEMA elsewhere");
+}
+
 TEST_F(DriverCatalogue, ProceduresReturnValues) {
   if (isSqlite()) return;  // it has none
   run(std::u16string(u"CREATE FUNCTION add_length(n INTEGER, t TEXT) RETURNS INTEGER ") +

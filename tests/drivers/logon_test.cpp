@@ -109,6 +109,21 @@ TEST_F(DriverLogon, TextsArriveInDatabasesOfOtherEncodings) {
   run(u"DROP DATABASE latin");
 }
 
+TEST_F(DriverLogon, TakesAnyPassword) {
+  if (isSqlite()) return;  // it has none
+  for (const std::u16string password : {u"a+b%41", u"+ {c};d='e\""}) {
+    run((isPostgres() ? u"CREATE ROLE awkward LOGIN PASSWORD " : u"GRANT SELECT ON *.* TO awkward IDENTIFIED BY ") +
+        literal(password));
+    std::vector<ConnectionStringPair> properties = ParseConnectionString(connectionString()).value();
+    properties.push_back({u"UserID", u"awkward"});
+    properties.push_back({u"Password", password});
+    const Opened opened = open(*logonWith(properties));
+    expectNoError(opened.status);
+    driver_->DbLogoffServer(opened.connection);
+    run(isPostgres() ? u"DROP ROLE awkward" : u"DROP USER awkward");
+  }
+}
+
 // Data files go by their content, whatever their names hold.
 TEST_F(DriverLogon, DataFiles) {
   if (!isSqlite()) return;

@@ -116,6 +116,50 @@ TEST_F(SavedQueries, FindANamelessColumnOfACommand) {
   expectBeforeAndAfterLoading({u"11", u"22", u"33"});  // a command gives all of its columns
 }
 
+TEST_F(SavedQueries, MoveToAnotherDatabase) {
+  if (isSqlite()) return;  // its names tell no database
+  makeTable(u"price", u"amount INTEGER");
+  run(u"INSERT INTO price VALUES (1)");
+  makeTable(u"left_behind", u"amount INTEGER");
+  run(u"CREATE DATABASE later");
+  const std::u16string later = connectionString() + u";Database=later";
+  std::optional<Owned<DbLogonInfo>> returned;
+  const DbHandle former = std::exchange(connection_, 0);
+  expectNoError(driver_->DbLogonServer(*logonTo(later), returned, false, u"", connection_, &error_));
+  run(u"CREATE TABLE price (amount INTEGER)");
+  run(u"INSERT INTO price VALUES (2)");
+  if (isPostgres()) run(u"CREATE SCHEMA AUTHORIZATION CURRENT_USER");  // where it looks first
+  driver_->DbLogoffServer(std::exchange(connection_, former));
+
+  ComPtr<IQETable> price;
+  ask(hostConnection_.get(), &IQEConnection::get_Tables)->get_Item(Variant(u"price"), price.put());
+  require(price, u"amount");
+  ComPtr<IQEConnection> connection;
+  std::vector<ComPtr<IQETable>> tables;
+  ComPtr<IQEQueryInfo> loaded;
+  for (const auto& object : savedAndLoaded(*session_.get(), query.get())) {
+    if (const auto found = tv::query<IQEConnection>(object)) connection = found;
+    if (const auto found = tv::query<IQETable>(object)) tables.push_back(found);
+    if (const auto found = tv::query<IQEQueryInfo>(object)) loaded = found;
+  }
+  ask(connection.get(), &IQEConnection::get_LogonProperties)->FromString(Bstr(later).get());
+  ASSERT_EQ(connection->Open(QEOpenConnection_Default), S_OK);
+  ASSERT_EQ(tables.size(), 1u);
+  QEChangeTypeEnum changes[4]{};
+  const auto resyncAs = [&](std::u16string_view name) {
+    tables[0]->put_OverriddenQualifiedTableName(Bstr(name).get());
+    EXPECT_EQ(tables[0]->Resync(nullptr, &changes[0], &changes[1], &changes[2], &changes[3]), S_OK);
+    tables[0]->put_OverriddenQualifiedTableName(nullptr);
+  };
+  resyncAs(u"price");
+  EXPECT_EQ(changes[1], QEChange_None);
+  EXPECT_EQ(firstRow(loaded), Texts{u"2"});
+  resyncAs(u"left_behind");
+  EXPECT_EQ(changes[0], QEChange_Removed);
+  connection->Close();
+  run(u"DROP DATABASE later");
+}
+
 // To a loaded query, a host adds what it finds in the connection's own list. "people" are asked for with their "sales".
 struct ExtendedQueries : SavedQueries {
   using Fields = std::vector<ComPtr<IQEField>>;

@@ -207,7 +207,7 @@ class Connection final : public DriverConnection {
   }
   std::unique_ptr<DriverRowset> executeQuery(const DriverQuery& query) override {
     if (script().onQuery) script().onQuery(query);
-    if (script().forgetsRowset) return nullptr;
+    if (script().forgets == "rowset") return nullptr;
     if (query.type != QueryType_CommandText && query.definition && query.definition->nTables > 0) {
       return std::make_unique<Rowset>(findTable(textOf(query.definition->tables[0]->name)), query.definition);
     }
@@ -249,7 +249,9 @@ class ScriptedDriver final : public Driver {
     return answer == script().info.end() ? 0 : answer->second;
   }
   std::u16string fetchDatabaseType() override { return u"Scripted"; }
-  std::shared_ptr<DriverConnection> makeConnection() override { return std::make_shared<Connection>(); }
+  std::shared_ptr<DriverConnection> makeConnection() override {
+    return script().forgets == "connection" ? nullptr : std::make_shared<Connection>();
+  }
   bool canMakeThreadSafeConnection(const DbLogonInfo&, std::u16string_view) override {
     return script().isThreadSafeConnection.value_or(script().isThreadSafe);
   }
@@ -283,7 +285,9 @@ class ScriptedDriver final : public Driver {
 
 }  // namespace
 
-std::unique_ptr<Driver> tv::makeDriver() { return std::make_unique<ScriptedDriver>(); }
+std::unique_ptr<Driver> tv::makeDriver() {
+  return script().forgets == "driver" ? nullptr : std::make_unique<ScriptedDriver>();
+}
 
 extern "C" {
 
@@ -303,6 +307,7 @@ DbErr DbExecuteQuery(DbHandle connection, std::uint32_t queryType, const DbQuery
                      DbHandle* rowset, DbValue** parameterOutput, DbErrorInfo** error) {
   script().record(__func__);
   script().executionArguments.push_back({query, options, commandText, parameterOutput});
+  if (script().forgets == "rowset") return DbErr_NoError;  // the kit would tell
   return DbExecuteQueryEx(connection, queryType, query, options, commandText, reserved, 0, nullptr, rowset,
                           parameterOutput, error);
 }

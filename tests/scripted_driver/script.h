@@ -72,7 +72,7 @@ struct Script {
   std::function<void(std::uint32_t direction, bool isFirstRead)> onRead;
   std::function<void(const tv::DriverQuery&)> onQuery;  // of executions and of commands to be built
 
-  bool forgetsRowset = false;  // of every query
+  std::string_view forgets;  // to give a "driver", a "connection" or the "rowset" of a query
 
   std::vector<std::vector<const void*>> executionArguments;  // of DbExecuteQuery, where they stand
 

@@ -3,6 +3,8 @@
 
 #include <fstream>
 
+#include "driverkit/properties.h"
+#include "driverkit/values.h"
 #include "drivers/source_under_test.h"
 #include "odbc/logon.h"
 
@@ -11,9 +13,10 @@ namespace {
 
 // What the source's own driver gets.
 struct ConnectionStringForDriver : SourceUnderTest {
-  std::string of(std::u16string_view properties) const {
-    return toUtf8(odbc::Logon(*logonTo(properties), directory_.path().u16string()).connectionString());
+  std::string of(const DbLogonInfo& logon) const {
+    return toUtf8(odbc::Logon(logon, directory_.path().u16string()).connectionString());
   }
+  std::string of(std::u16string_view properties) const { return of(*logonTo(properties)); }
 };
 
 TEST_F(ConnectionStringForDriver, HasTheLastOfSeveralSpellings) {
@@ -28,6 +31,24 @@ TEST_F(ConnectionStringForDriver, NamesTheServerAsItWasNamedLast) {
   EXPECT_EQ(of(u"DRIVER=x;Host=a"), "DRIVER=x;Host=a;SERVER=a;");
   EXPECT_EQ(of(u"DRIVER=x;Host=a;Server Name=b"), "DRIVER=x;SERVER=b;");
   EXPECT_EQ(of(u"DRIVER=x;Server=a;Host=b;ServerName=c;Host="), "DRIVER=x;ServerName=c;");
+}
+
+TEST_F(ConnectionStringForDriver, HasNumbersOfEveryKind) {
+  const Owned<DbLogonInfo> logon = logonTo(u"DRIVER=x");
+  const auto addNumber = [&](std::u16string_view name, std::uint32_t type, auto number) {
+    Owned<DbProperty> property;
+    setText(property->name, name);
+    std::swap(*property->value, *makeValue(type, &number));
+    add(*logon->logonProperties, property.get());
+  };
+  addNumber(u"A", QEInt8uValue, std::uint8_t{200});
+  addNumber(u"B", QEInt32sValue, -5432);
+  addNumber(u"C", QEInt64uValue, std::uint64_t{1} << 40);
+  addNumber(u"D", QENumberValue, 5432.0);
+  addNumber(u"E", QENumberValue, 2.5);
+  addNumber(u"F", QECurrencyValue, std::int64_t{25000});
+  addNumber(u"G", QEBooleanValue, std::uint16_t{1});
+  EXPECT_EQ(of(*logon), "DRIVER=x;A=200;B=-5432;C=1099511627776;D=5432;E=2.5;F=2.5;G=1;");
 }
 
 TEST_F(ConnectionStringForDriver, GoesOverTheFileDataSource) {

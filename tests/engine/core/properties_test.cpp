@@ -1,5 +1,6 @@
 #include "core/cqe_properties.h"
 #include "core/cqe_range_value.h"
+#include "core/driver_values.h"
 #include "engine/session/session_fixture.h"
 
 namespace tv {
@@ -282,6 +283,17 @@ TEST_F(Properties, DriverFormAndBackIsEqual) {
   EXPECT_EQ(startOf(copiedRange.get()).value.lVal, 1);
   EXPECT_FALSE(startOf(copiedRange.get()).isInclusive);
   EXPECT_EQ(copiedRange->put_EndValue({}), QE_E_READ_ONLY);
+}
+
+TEST_F(Properties, DriversGetIntegersOf64Bits) {
+  const auto list = collection();
+  Variant port;
+  port.vt = VT_I8;
+  port.llVal = -5'000'000'000;
+  list->Add(property(u"Port", port).get());
+  const auto records = PropertiesToDbPropertyCollection(list.get(), session->session());
+  ASSERT_EQ(records->count, 1u);
+  EXPECT_EQ(VariantToString(DriverValueToVariant(*records->items[0]->value, session->session())), u"-5000000000");
 }
 
 TEST_F(Properties, ValueThatNoDriverTakesKeepsNoOtherBack) {

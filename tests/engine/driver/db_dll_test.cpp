@@ -452,6 +452,20 @@ TEST_F(DriverTest, OutlivesADriverThatThrows) {
   }
 }
 
+TEST_F(DriverTest, TakesNothingForAFailure) {
+  for (const std::string_view forgotten : {"driver", "connection", "reason"}) {
+    SCOPED_TRACE(forgotten);
+    const ScriptedDriver driver;
+    driver->forgets = forgotten;
+    driver->failures.insert({"logon", DriverError(DbErr_NoError, u"Nobody is there.")});
+    const auto dbDll = use(driver);
+    std::optional<Owned<DbLogonInfo>> returned;
+    DbHandle connection = 0;
+    EXPECT_EQ(dbDll->DbLogonServer({}, returned, false, u"", connection), DbErr_Unexpected);
+    EXPECT_EQ(connection, 0);
+  }
+}
+
 TEST_F(DriverTest, MarshalsAFunctionToTheDriversThread) {
   const ScriptedDriver driver;
   const auto dbDll = use(driver);

@@ -5,6 +5,7 @@
 #include <tvqe/session.h>
 
 #include <new>
+#include <thread>
 
 #include "module/registration.h"
 #include "temporary_directory.h"
@@ -169,6 +170,17 @@ TEST_F(ClassTable, RegistersEveryClass) {
   ASSERT_EQ(unregisterClasses(classes), S_OK);
   for (const std::u16string& gone : {u"Test.Alone"s, u"Test.Alone.2.7"s, key})
     EXPECT_FALSE(registryKeyExists(RegistryRoot::classes, gone));
+}
+
+TEST_F(ClassTable, HostsFindAClassWhileItIsRegisteredAgain) {
+  const TemporaryDirectory store;
+  useRegistryStore(store.path() / "user", store.path() / "machine");
+  ASSERT_EQ(registerClasses(classes, u"/opt/tvqe.dll"), S_OK);
+  std::jthread installer([](const std::stop_token& stop) {
+    while (!stop.stop_requested()) registerClasses(classes, u"/opt/tvqe.dll");
+  });
+  const std::u16string key = u"CLSID\\" + toText(plainClass) + u"\\InprocServer32";
+  for (int i = 0; i < 1000; ++i) ASSERT_EQ(readRegistryValue(RegistryRoot::classes, key, u""), u"/opt/tvqe.dll") << i;
 }
 
 TEST_F(ClassTable, ReportsARegistrationThatFails) {

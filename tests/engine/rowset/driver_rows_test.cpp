@@ -240,16 +240,18 @@ TEST_F(DriverRowsTest, AFailureAtAnyStepLeavesItReadyForTheNextMove) {
   }
 }
 
-TEST_F(DriverRowsTest, FailsWhenTheDriverSucceedsWithoutARowset) {
-  driver->failures.insert({"DbExecuteQueryEx", DriverError(DbErr_NoError, u"")});
+TEST_F(OldDriverRows, FailWhenTheDriverSucceedsWithoutARowset) {
+  driver->forgets = "rowset";
   for (const auto& rowset : {command(), query(), command(u"SELECT Orders", true)}) {
     EXPECT_TRUE(FAILED(rowset->MoveFirst()));
     EXPECT_NE(errorText().find(u"no rowset"), std::u16string::npos);
     EXPECT_EQ(stateOf(rowset.get()), QERowsetClosed);
     EXPECT_EQ(executions(), ++unfinishedExecutions);
   }
-  driver->failures.clear();
-  driver->forgetsRowset = true;
+}
+
+TEST_F(DriverRowsTest, FailsWhenTheDriverForgetsTheRowset) {
+  driver->forgets = "rowset";
   EXPECT_TRUE(FAILED(command()->MoveFirst()));
   EXPECT_NE(errorText().find(u"no rowset"), std::u16string::npos);
   ++unfinishedExecutions;
