@@ -245,37 +245,35 @@ std::vector<TableName> Catalogue::fullNames(TableName name) const {
   if (!source_->isPostgres() || !name.schema.empty()) return {std::move(name)};
   std::vector<TableName> names;
   Statement statement(source_);
-  statement.prepare(u"SELECT unnest(current_schemas(false))");
+  statement.prepare(u"SELECT unnest(current_schemas(true))");
   statement.execute();
   while (statement.fetch()) names.push_back({name.catalog, textOr(statement.text(1)), name.name});
   return names;
 }
 
 std::optional<Owned<DbTableInfo>> Catalogue::findTable(std::u16string_view name, std::uint32_t type) const {
-  // What looks like a qualified name may be a plain one with dots.
-  for (const TableName& table : {TableName::parse(name, levels_), TableName{{}, {}, std::u16string(name)}}) {
-    if (table.name.empty()) continue;  // an empty name would match every table
-    for (const TableName& fullName : fullNames(table))
-      if (auto found = findTable(fullName, type)) return found;
-  }
-  return std::nullopt;
-}
-
-std::optional<Owned<DbTableInfo>> Catalogue::findTable(const TableName& table, std::uint32_t type) const {
   Wanted wanted;
-  wanted.name = table;
   // A view may have taken the place of a table since, but procedures have names of their own.
   for (std::size_t i = 1; i < std::size(wanted.includesType); ++i)
     wanted.includesType[i] = type == 0 || (type == QETableType_StoredProc) == (i == QETableType_StoredProc);
-  std::vector<Owned<DbTableInfo>> found;
-  listTables(wanted, found);
-  if (found.empty()) listProcedures(wanted, found);
-  if (found.empty()) return std::nullopt;
-  const auto closeness = [&](const Owned<DbTableInfo>& info) {
-    const bool isExact = isOf(table, TableName::of(*info, levels_), LetterCase::Same);
-    return std::tuple(isExact, textOf(info->name) == table.name, info->tableType == type);
-  };
-  return std::move(*std::ranges::max_element(found, {}, closeness));
+  // What looks like a qualified name may be a plain one with dots.
+  for (const TableName& table : {TableName::parse(name, levels_), TableName{{}, {}, std::u16string(name)}}) {
+    if (table.name.empty()) continue;  // an empty name would match every table
+    const std::vector<TableName> names = fullNames(table);
+    for (const auto list : {&Catalogue::listTables, &Catalogue::listProcedures}) {
+      for (const TableName& fullName : names) {
+        wanted.name = fullName;
+        std::vector<Owned<DbTableInfo>> found;
+        (this->*list)(wanted, found);
+        const auto closeness = [&](const Owned<DbTableInfo>& info) {
+          const bool isExact = isOf(fullName, TableName::of(*info, levels_), LetterCase::Same);
+          return std::tuple(isExact, textOf(info->name) == table.name, info->tableType == type);
+        };
+        if (!found.empty()) return std::move(*std::ranges::max_element(found, {}, closeness));
+      }
+    }
+  }
+  return std::nullopt;
 }
 
 TableName Catalogue::nameOf(const DbTableInfo& table) const {

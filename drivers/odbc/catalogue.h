@@ -66,7 +66,6 @@ class Catalogue {
 
   // What a name stands for, as in a command: the first of these that there is.
   std::vector<TableName> fullNames(TableName name) const;
-  std::optional<Owned<DbTableInfo>> findTable(const TableName& table, std::uint32_t type) const;
   TableName nameOf(const DbTableInfo& table) const;
   std::vector<Column> columns(const DbTableInfo& table) const;
   std::vector<Index> indexes(const TableName& table) const;

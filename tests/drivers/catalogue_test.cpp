@@ -235,6 +235,10 @@ TEST_F(DriverCatalogue, FindsAPlainNameWhereCommandsDo) {
     run(u"SET search_path = elsewhere, public");
     EXPECT_EQ(countFields(table(u"customers")), 1u);
     EXPECT_EQ(countFields(table(u"public.customers")), 4u);
+    run(u"CREATE TEMPORARY TABLE customers (a INTEGER, b INTEGER)");
+    EXPECT_EQ(countFields(table(u"customers")), 2u);
+    run(u"DROP TABLE pg_temp.customers");
+    EXPECT_GT(countFields(table(u"pg_class")), 2u);
   }
 
   EXPECT_EQ(countFields(table(u"Order Details")), 5u);

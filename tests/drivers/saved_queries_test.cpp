@@ -137,7 +137,7 @@ TEST_F(SavedQueries, MoveToAnotherDatabase) {
   ComPtr<IQEConnection> connection;
   std::vector<ComPtr<IQETable>> tables;
   ComPtr<IQEQueryInfo> loaded;
-  for (const auto& object : savedAndLoaded(*session_.get(), query.get())) {
+  for (const auto& object : savedAndLoaded(*session_.get(), Variant(query.get()))) {
     if (const auto found = tv::query<IQEConnection>(object)) connection = found;
     if (const auto found = tv::query<IQETable>(object)) tables.push_back(found);
     if (const auto found = tv::query<IQEQueryInfo>(object)) loaded = found;
