@@ -8,6 +8,7 @@
 #include "rowset/keeping/arranged_rows.h"
 #include "rowset/keeping/rowset_rows.h"
 #include "rowset/surface/cqe_rowset.h"
+#include "rowset/surface/cqe_rowset_columns.h"
 #include "session/tables/cqe_table.h"
 
 namespace tv {
@@ -43,6 +44,11 @@ ComPtr<IQERowset> openTableRows(const QueryNode& node, const VARIANT& bindings, 
                              RowsetDescription{.name = ask(node.rowsetTable.get(), &IQETable::get_Name),
                                                .connection = node.connection},
                              std::make_unique<RowsetRows>(std::move(own), std::move(fields)));
+  }
+  // The command may have lost some since the query was made.
+  for (std::size_t i = 0; i < query.requiredFields->size(); ++i) {
+    ComPtr<IQERowsetColumn> column;
+    ThrowIfFailed(rowset->columns()->get_Item(Variant(query.requiredFields->item(i)), column.put()));
   }
   if (areLookedUp)
     rowset->wrapSource([&](std::unique_ptr<RowSource> rows) {

@@ -981,6 +981,55 @@ TEST_F(QueriedRows, OfACommandThatOnlyReadsAreThoseOfNow) {
   }
 }
 
+TEST_F(QueriedRows, OfACommandThatHasLostAColumnFailByItsName) {
+  makeTable(u"losing", u"a INTEGER, b INTEGER");
+  makeTable(u"beside", u"x INTEGER");
+  run(u"INSERT INTO losing VALUES (1, 1)");
+  run(u"INSERT INTO beside VALUES (1)");
+  ComPtr<IQETable> command;
+  connection()->MakeTable(Bstr(u"command").get(), nullptr, nullptr, Bstr(u"command").get(), QETableType_RowsetTable,
+                          VARIANT_TRUE, command.put());
+  command->put_RowsetCommandText(Bstr(u"SELECT * FROM losing").get());
+  const auto resync = [&] {
+    QEChangeTypeEnum changes[4]{};
+    EXPECT_EQ(command->Resync(nullptr, &changes[0], &changes[1], &changes[2], &changes[3]), S_OK) << reason();
+  };
+  resync();
+  const auto fields = itemsOf<IQEField>(ask(command.get(), &IQETable::get_Fields).get());
+  const auto &a = fields.at(0), &b = fields.at(1);
+  run(u"ALTER TABLE losing DROP COLUMN b");
+  resync();
+
+  const auto require = [&](const ComPtr<IQEField>& field) {
+    ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(field.get());
+  };
+  const auto linkWithOther = [&](bool isParent) {
+    const auto other = field(u"2:beside.x");
+    require(other);
+    ComPtr<IQELink> link;
+    session->CreateLink(link.put());
+    link->put_FromField((isParent ? b : other).get());
+    link->put_ToField((isParent ? other : b).get());
+    ask(query.get(), &IQEQueryInfo::get_Links)->Add(link.get());
+  };
+  const std::function<void()> uses[] = {
+      [&] { require(b); },
+      [&] { ask(query.get(), &IQEQueryInfo::get_SortFields)->Add(b.get(), VARIANT_TRUE); },
+      [&] { query->put_RangeInfo(condition(b, QESelectIfEqual, Variant(1)).get()); },
+      [&] { linkWithOther(true); },
+      [&] { linkWithOther(false); },
+  };
+  for (const auto& use : uses) {
+    startQuery();
+    require(a);
+    use();
+    EXPECT_EQ(rowsOfQuery(), Rows{"failed: The rowset has no column 'b'."}) << &use - uses;
+  }
+  startQuery();
+  require(a);
+  EXPECT_EQ(rowsOfQuery(), Rows{"1"});
+}
+
 // Most of them name no columns for their results.
 TEST_F(QueriedRows, OfProceduresNeedNoListedColumns) {
   if (isSqlite()) return;  // it has none
