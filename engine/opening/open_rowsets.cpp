@@ -32,7 +32,10 @@ ComPtr<IQERowset> openTableRows(const QueryNode& node, const VARIANT& bindings, 
   const QueryParts& query = node.query->parts();
   const Variant values = ParameterValuesToVariant(query.parameterInputValues.get());
   const auto table = engineObject<CQETable>(node.rowsetTable.get());
-  auto rowset = engineObject<CQERowset>((table ? table->runCommand(bindings, values) : nullptr).get());
+  const auto options = static_cast<QEOpenRowsetOptionEnum>(
+      (query.options->scrollableCursorRequired ? QEOpenRowset_ScrollableCursorRequired : QEOpenRowset_Default) |
+      (query.options->bookmarksRequired ? QEOpenRowset_BookmarksRequired : QEOpenRowset_Default));
+  auto rowset = engineObject<CQERowset>((table ? table->runCommand(bindings, values, options) : nullptr).get());
   if (!rowset) {
     ComPtr<IQERowset> shared;
     ThrowIfFailed(node.rowsetTable->get_RowsetWithBindingInfo(bindings, values, shared.put()));

@@ -660,13 +660,26 @@ TEST_F(QueriedRows, ScrollOnlyWhenAsked) {
   VARIANT reference{};
   reference.vt = VT_BYREF | VT_VARIANT;
   reference.pvarVal = const_cast<VARIANT*>(&text);
+  const auto queryOnCommand = [&] {
+    ComPtr<IQERowset> command;
+    connection()->OpenRowset(reference, QEOpenRowset_ForSchemaOnly, Variant(), command.put());
+    const auto table = ask(command.get(), &IQERowset::BuildTableForRowset);
+    ComPtr<IQEQueryInfo> query;
+    session->CreateQueryInfo(query.put());
+    for (const auto& field : itemsOf<IQEField>(ask(table.get(), &IQETable::get_Fields).get()))
+      ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(field.get());
+    return query;
+  }();
   for (const int options : {QEOpenRowset_Default, QEOpenRowset_ScrollableCursorRequired}) {
-    for (const bool isCommand : {false, true}) {
-      SCOPED_TRACE(testing::Message() << options << isCommand);
+    for (IQEQueryInfo* const opened : {query.get(), queryOnCommand.get(), static_cast<IQEQueryInfo*>(nullptr)}) {
+      SCOPED_TRACE(testing::Message() << options
+                                      << (!opened                 ? " command"
+                                          : opened == query.get() ? " query"
+                                                                  : " both"));
       ComPtr<IQERowset> rowset;
       const auto wanted = static_cast<QEOpenRowsetOptionEnum>(options);
-      const HRESULT result = isCommand ? connection()->OpenRowset(reference, wanted, Variant(), rowset.put())
-                                       : query->OpenRowset(wanted, rowset.put());
+      const HRESULT result = opened ? opened->OpenRowset(wanted, rowset.put())
+                                    : connection()->OpenRowset(reference, wanted, Variant(), rowset.put());
       ASSERT_EQ(result, S_OK) << reason();
       const auto column = itemsOf<IQERowsetColumn>(ask(rowset.get(), &IQERowset::get_Columns).get()).front();
       EXPECT_FALSE(ask(column.get(), &IQERowsetColumn::get_IsCurrentValueNull));
