@@ -111,9 +111,9 @@ const Variant* KeyedRows::keptValue(std::size_t column) {
 }
 
 // The rest of the rows that were found, then those that the parent's next rows will find, as far as these are known.
-std::size_t KeyedRows::readAhead(std::span<const std::size_t> columns, std::size_t maximum,
-                                 std::vector<Variant>& values) {
-  if (!foundIn_) return 0;
+RowsAhead KeyedRows::readAhead(std::span<const std::size_t> columns, std::size_t maximum,
+                               std::vector<Variant>& values) {
+  if (!foundIn_) return {};
   std::size_t count = 0;
   std::vector<Variant> row(row_.size());
   const auto read = [&](StoredRows& rows, std::span<const StoredRows::Place> places) {
@@ -125,10 +125,10 @@ std::size_t KeyedRows::readAhead(std::span<const std::size_t> columns, std::size
   };
   read(*foundIn_, std::span(found_).subspan(std::min(position_ + 1, found_.size())));
   const std::size_t width = columns_.ofKey().size();
-  if (!next_.rows || width == 0) return count;
+  if (!next_.rows || width == 0) return {count};
 
   std::vector<Variant> nextValues;
-  next_.rows->readAhead(next_.columns, maximum - count, nextValues);
+  const bool isCut = next_.rows->readAhead(next_.columns, maximum - count, nextValues).isCut;
   WantedKey key;
   KeyIndex::Places places;
   for (std::span<const Variant> rest = nextValues; !rest.empty() && count < maximum; rest = rest.subspan(width)) {
@@ -136,7 +136,7 @@ std::size_t KeyedRows::readAhead(std::span<const std::size_t> columns, std::size
     if (const auto answer = lookUps_.answerFor(key.whole)) read(lookUps_.rows(), *answer);
     else if (fetched_.isComplete() && fetched_.find(key, places)) read(fetched_.rows(), places);
   }
-  return count;
+  return {count, isCut};
 }
 
 }  // namespace tv

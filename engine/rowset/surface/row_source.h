@@ -53,6 +53,11 @@ struct NextKeys {
   std::span<const std::size_t> columns = {};
 };
 
+struct RowsAhead {
+  std::size_t count = 0;
+  bool isCut = false;  // more rows follow, but would take too much time or memory
+};
+
 enum class RowsByKey {
   Unknown,  // the source is to be restricted by criteria
   Found,    // the source has just the key's rows ready
@@ -137,9 +142,9 @@ class RowSource {
   // Starts behind the current row and leaves the last one current; fewer rows than the maximum are the end.
   virtual std::size_t readRows(std::span<const std::size_t> columns, std::size_t maximum, std::vector<Variant>& values);
 
-  // A preview: appends the values of the given columns in rows that are likely to follow, and gives the number of rows.
-  // The current row stays. Fewer rows than the maximum mean that the end is near.
-  virtual std::size_t readAhead(std::span<const std::size_t>, std::size_t, std::vector<Variant>&) { return 0; }
+  // A preview: appends the values of the given columns in rows that are likely to follow. The current row stays. Fewer
+  // rows than the maximum mean that the end is near, unless they are cut.
+  virtual RowsAhead readAhead(std::span<const std::size_t>, std::size_t, std::vector<Variant>&) { return {}; }
 
   // A bookmark is a number that is good until the source closes. Both throw for one that isn't.
   virtual std::int32_t bookmark();

@@ -89,12 +89,12 @@ class MemoryRows final : public RowSource, private RowValues {
     value = data_.rows.at(position_ - 1).at(column);
   }
 
-  std::size_t readAhead(std::span<const std::size_t> columns, std::size_t maximum,
-                        std::vector<Variant>& values) override {
+  RowsAhead readAhead(std::span<const std::size_t> columns, std::size_t maximum,
+                      std::vector<Variant>& values) override {
     const std::size_t count = std::min(maximum, static_cast<std::size_t>(last() - std::min(position_, last())));
     for (std::size_t i = 0; i < count; ++i)
       for (const std::size_t column : columns) values.push_back(data_.rows[position_ + i][column]);
-    return count;
+    return {count};
   }
 
   std::int32_t bookmark() override { return position_; }
