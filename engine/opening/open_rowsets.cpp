@@ -1,6 +1,7 @@
 #include "opening/open_rowsets.h"
 
 #include "core/getters.h"
+#include "core/record_formula.h"
 #include "query/prepare_query.h"
 #include "rowset/driver/driver_rows.h"
 #include "rowset/joining/joined_rows.h"
@@ -14,15 +15,19 @@
 namespace tv {
 namespace {
 
+// Whether the field's value in a record is the same whichever other records are read, and whenever.
+bool belongsToRecord(IQEField* field) {
+  const QEFieldKindEnum kind = ask(field, &IQEField::get_FieldKind, QEFieldKind_Unknown);
+  if (kind != QEFieldKind_Expression) return kind == QEFieldKind_Database;
+  return IsRecordFormula(ask(query<IQEExpressionField>(field).get(), &IQEExpressionField::get_ExpressionText));
+}
+
 // Whether all rows of a query, fetched at once, hold those of each look-up among them.
 bool isPlain(const QueryParts& query) {
-  const auto isColumn = [](IQEField* field) {
-    return ask(field, &IQEField::get_FieldKind, QEFieldKind_Unknown) == QEFieldKind_Database;
-  };
   for (std::size_t i = 0; i < query.requiredFields->size(); ++i)
-    if (!isColumn(query.requiredFields->item(i))) return false;
-  return query.type == QueryType_Tables && query.groupFields->size() == 0 && query.topNInfos->size() == 0 &&
-         !query.groupRangeInfo &&
+    if (!belongsToRecord(query.requiredFields->item(i))) return false;
+  const bool readsTables = query.type == QueryType_Tables || query.type == QueryType_UnlinkableTable;
+  return readsTables && query.groupFields->size() == 0 && query.topNInfos->size() == 0 && !query.groupRangeInfo &&
          (query.options->readsAllRecords ||
           ask(query.options->source.get(), &IQEQueryOptions::get_MaxRecordsToRead) == 0);
 }

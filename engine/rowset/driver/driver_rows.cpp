@@ -154,10 +154,13 @@ bool DriverRows::comparesTextsByLetter() {
   return dbDll_->DbGetInfo(connection_->logonHandle(), DbInfo_ComparesTextsByLetter, answer) == DbErr_NoError && answer;
 }
 
-bool DriverRows::restrictTo(const ParentLink& link) {
+Restriction DriverRows::restrictTo(const ParentLink& link) {
   if (query_.usesDefinition() && (link.criteria || parentLink_.criteria)) hasOtherRows_ = true;
   parentLink_ = link;
-  return link.criteria && query_.type == QueryType_Tables && abilities_.canTest(link.criteria.get());
+  if (!link.criteria || !abilities_.canTest(link.criteria.get())) return Restriction::None;
+  return query_.type == QueryType_Tables            ? Restriction::Exact
+         : query_.type == QueryType_UnlinkableTable ? Restriction::Rough
+                                                    : Restriction::None;
 }
 
 // Puts the criteria into the query's definition: those for the parent's row, then the query's own.

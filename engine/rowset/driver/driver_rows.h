@@ -39,7 +39,7 @@ class DriverRows final : public RowSource {
 
   bool canScroll() const override { return !goesForwardOnly_ && !pool_ && (isBound_ || !isToReadAhead()); }
   bool comparesTextsByLetter() override;
-  bool restrictTo(const ParentLink& link) override;
+  Restriction restrictTo(const ParentLink& link) override;
   void invalidate() override;
   Landing move(RowMove move) override;
   RowConditions conditions() override;

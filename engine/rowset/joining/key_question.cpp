@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "core/errors.h"
-#include "core/value_types.h"
 #include "criteria/cqe_range_info_node.h"
 
 namespace tv {
@@ -70,12 +69,6 @@ bool KeyQuestion::add(std::span<Variant> values, std::span<const RowKey> parts) 
   const bool hasNumbers = parts.size() > 1 || admits_ == Admits::AnyKeys;
   if (hasNumbers ? numbers_.contains(key.exact) : isThere[0]) return false;
 
-  for (std::size_t i = 0; i < parts.size(); ++i) {
-    if (VariantGetType(values[i]) == ValueTypeToVarType(columns_[i].type)) continue;
-    values[i] = ConvertRangeValue(columns_[i].type, std::move(values[i]));
-    const auto converted = columns_[i].keyOf(values[i]);
-    if (!converted || !converted->isSame(parts[i])) return false;  // the field can't hold it
-  }
   for (std::size_t i = 0; i < parts.size(); ++i) {
     if (isThere[i]) continue;
     values_[i].add(std::move(values[i]), parts[i]);

@@ -38,7 +38,7 @@ class KeyedRows final : public RowSource {
 
   bool findsRowsByKey() const override { return !usesBuffers_; }
   RowsByKey findRows(std::span<const KeyValue> key, const NextKeys& next) override;
-  bool restrictTo(const ParentLink& link) override { return source_->restrictTo(link); }
+  Restriction restrictTo(const ParentLink& link) override { return source_->restrictTo(link); }
   void forgetRows() override;
   void invalidate() override;
   Landing move(RowMove move) override;

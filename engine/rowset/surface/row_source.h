@@ -41,6 +41,13 @@ struct ParentLink {
   std::uint32_t maximumRows = 0;           // more aren't read; 0: no limit
 };
 
+// Which rows a source gives while it is restricted to those of the parent's current row.
+enum class Restriction {
+  None,   // any: the rowset tests each
+  Rough,  // those that the source takes for its rows: the rowset tests them, too
+  Exact,  // the same, and the source knows best
+};
+
 // The value that a column must have in the rows that belong to the parent's current row.
 struct KeyValue {
   std::size_t column;
@@ -110,9 +117,8 @@ class RowSource {
   // Whether hosts are told by S_FALSE, or an error, that there is no row; otherwise only by EOF.
   virtual bool reportsNoRow() const { return true; }
 
-  // Asks for the rows of the parent's current row, from the next move to the first or last row on. True: the source
-  // gives no other rows. False: the rowset is to test each row.
-  virtual bool restrictTo(const ParentLink&) { return false; }
+  // Asks for the rows of the parent's current row, from the next move to the first or last row on.
+  virtual Restriction restrictTo(const ParentLink&) { return Restriction::None; }
   // Whether findRows can take the place of restrictTo where the links ask for equal values.
   virtual bool findsRowsByKey() const { return false; }
   // Whether the source takes texts for equal only if they have the same letters, and each of its columns ignores the

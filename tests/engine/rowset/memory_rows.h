@@ -56,16 +56,16 @@ class MemoryRows final : public RowSource, private RowValues {
 
   bool canScroll() const override { return data_.canScroll; }
   bool comparesTextsByLetter() override { return data_.comparesTextsByLetter; }
-  bool restrictTo(const ParentLink& parent) override {
+  Restriction restrictTo(const ParentLink& parent) override {
     data_.parent = parent;
     test_.reset();
-    if (!data_.isCaseSensitive || !parent.criteria) return false;
+    if (!data_.isCaseSensitive || !parent.criteria) return Restriction::None;
     const auto resolve = [&](IQEField* field) -> FieldSource {
       return static_cast<std::size_t>(std::ranges::find(data_.queryFields, ComPtr<IQEField>(field)) -
                                       data_.queryFields.begin());
     };
     test_.emplace(parent.criteria.get(), resolve, *data_.isCaseSensitive);
-    return true;
+    return Restriction::Exact;
   }
   RowConditions conditions() override { return data_.conditions; }
 
