@@ -50,7 +50,7 @@ bool KeyQuestion::Values::findSimilar(const RowKey& key, Visit&& visit) const {
          byHash.find(key.loose, [&](std::size_t number) { return !keys[number].folded && isFound(number); });
 }
 
-bool KeyQuestion::add(std::span<Variant> values, std::span<const RowKey> parts) {
+void KeyQuestion::add(std::span<Variant> values, std::span<const RowKey> parts) {
   std::vector<bool> isThere(parts.size());
   for (std::size_t i = 0; admits_ != Admits::AnyKeys && i < parts.size(); ++i) {
     const RowKey& part = parts[i];
@@ -62,12 +62,12 @@ bool KeyQuestion::add(std::span<Variant> values, std::span<const RowKey> parts) 
     const Values& known = values_[i];
     if (admits_ == Admits::FarApart ? known.byLooseKey.find(part.loose, isOther) : known.findSimilar(part, isOther)) {
       ++leftOut_;
-      return false;
+      return;
     }
   }
   const RowKey key = RowKey::of(parts);
   const bool hasNumbers = parts.size() > 1 || admits_ == Admits::AnyKeys;
-  if (hasNumbers ? numbers_.contains(key.exact) : isThere[0]) return false;
+  if (hasNumbers ? numbers_.contains(key.exact) : isThere[0]) return;
 
   for (std::size_t i = 0; i < parts.size(); ++i) {
     if (isThere[i]) continue;
@@ -75,7 +75,6 @@ bool KeyQuestion::add(std::span<Variant> values, std::span<const RowKey> parts) 
   }
   if (hasNumbers) numbers_.emplace(key.exact, keys_.size());
   keys_.push_back(key);
-  return true;
 }
 
 ComPtr<IQERangeInfoNode> KeyQuestion::criteria(const SessionLink& session) {
