@@ -204,11 +204,13 @@ TEST_F(KeyedRowsTest, FindsTheRowsOfRandomKeysAsItsSourceDoes) {
     };
     const MemoryRows::Data parents = rows(), children = rows();
     const bool isCaseSensitive = number(1) == 0, comparesByLetter = number(1) == 0;
+    const Restriction restriction = number(1) == 0 ? Restriction::Exact : Restriction::Rough;
     std::vector<Values> expected;
     for (const double patience : {-1.0, onlyLookUps, onlyFetching}) {
       open(parents, children);
       childData.isCaseSensitive = isCaseSensitive;
       childData.comparesTextsByLetter = comparesByLetter;
+      childData.restriction = restriction;
       if (patience < 0) attach(std::make_unique<MemoryRows>(childData));
       else attachKeyedRows({.bytes = number(1) == 0 ? 1u : 1u << 20, .patience = patience});
       if (patience < 0) expected = found();
@@ -243,11 +245,11 @@ TEST_F(ManyKeys, AreLookedUpAtOnce) {
 }
 
 TEST_F(ManyKeys, OfAnotherKindAreLookedUpAtOnceOrFound) {
-  for (const bool areTexts : {false, true}) {
+  for (const bool areNumbersWanted : {false, true}) {
     for (const double patience : {onlyLookUps, onlyFetching}) {
       open(u"", u"");
       MemoryRows::Data wanted = parentData, rows = childData;
-      MemoryRows::Data& numbers = areTexts ? wanted : rows;
+      MemoryRows::Data& numbers = areNumbersWanted ? wanted : rows;
       numbers.fields[1].type = QEInt32sValue;
       for (auto& row : numbers.rows) row[1] = Variant(VariantGetInt32(row[1]));
       rows.queryFields.clear();

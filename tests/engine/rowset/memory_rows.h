@@ -19,7 +19,8 @@ class MemoryRows final : public RowSource, private RowValues {
     std::vector<ComPtr<IQEField>> queryFields{};  // in place of the others
     bool canScroll = true;
     RowConditions conditions{};
-    std::optional<bool> isCaseSensitive{};  // how it tests links itself, if it does
+    std::optional<bool> isCaseSensitive{};         // how it tests links itself, if it does
+    Restriction restriction = Restriction::Exact;  // while it does
     bool comparesTextsByLetter = false;
     int pendingStates = 0;                                  // so many questions are answered by Opening
     std::optional<QEException> openFailure{};               // after them
@@ -65,7 +66,7 @@ class MemoryRows final : public RowSource, private RowValues {
                                       data_.queryFields.begin());
     };
     test_.emplace(parent.criteria.get(), resolve, *data_.isCaseSensitive);
-    return Restriction::Exact;
+    return data_.restriction;
   }
   RowConditions conditions() override { return data_.conditions; }
 
