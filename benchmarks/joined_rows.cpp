@@ -40,6 +40,7 @@ struct Join {
   const char* childText = "'Name '";
   bool isByText = false;
   bool ignoresCase = false;
+  bool hasFormula = false;     // the child has one
   bool isOrdered = false;      // links are by the group, and the parent's number is no greater
   bool isOnServer = false;     // in a file for each table otherwise
   Child child = Child::Table;  // what gives the rows of the second table
@@ -208,6 +209,11 @@ class EngineJoin {
     ThrowIfFailed(required->Add(field(table, "id").get()));
     for (int text = 0; text < join_.textCount; ++text)
       ThrowIfFailed(required->Add(field(table, "t" + std::to_string(text)).get()));
+    if (table == 0 || !join_.hasFormula) return;
+    ComPtr<IQEExpressionField> formula;
+    ThrowIfFailed(
+        connection->CreateExpressionField(Bstr(u"UPPER(t0)").get(), nullptr, QEStringValue, 40, 0, 0, formula.put()));
+    ThrowIfFailed(required->Add(formula.get()));
   }
   void link(int table, const std::string& key, QELinkOperatorEnum linkOperator) const {
     const auto link = get(session_.get(), &IQESession::CreateLink);
@@ -385,6 +391,8 @@ constexpr Join joins[] = {
      .childText = "'NAME '",
      .isByText = true,
      .ignoresCase = true},
+    {.name = "numbersAsTexts", .parentRows = 10'000, .childRows = 10'000, .keyType = "VARCHAR(10)"},
+    {.name = "formula", .parentRows = 10'000, .childRows = 10'000, .hasFormula = true},
     {.name = "ordered", .parentRows = 20'000, .childRows = 20'000, .isOrdered = true},
     {.name = "threeTables", .parentRows = 100'000, .childRows = 100'000, .tableCount = 3},
     {.name = "command", .parentRows = 10'000, .childRows = 10'000, .child = Child::Command},

@@ -139,6 +139,20 @@ std::vector<CommandPiece> SplitCommand(std::u16string_view command, Backslashes 
   return Splitter(command, backslashes).split();
 }
 
+bool CallsOnly(std::span<const CommandPiece> pieces, std::span<const std::u16string_view> words) {
+  bool mayBeFunction = false;  // what stands before the next piece
+  bool isQualified = false;    // which makes any word a name
+  for (const CommandPiece& piece : pieces) {
+    if (piece.kind == Kind::Remark) continue;
+    if (piece.text == u"(" && mayBeFunction) return false;
+    const bool isName = piece.kind == Kind::Word ? isQualified || std::ranges::find(words, piece.text) == words.end()
+                                                 : piece.kind == Kind::Quoted || piece.text == u"]";
+    mayBeFunction = isName || (piece.mayBeInRemark && mayBeFunction);
+    isQualified = piece.text == u".";
+  }
+  return true;
+}
+
 bool EndsInEscape(std::u16string_view text) { return (text.size() - (text.find_last_not_of(u'\\') + 1)) % 2 != 0; }
 
 }  // namespace tv

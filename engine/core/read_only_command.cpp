@@ -40,20 +40,17 @@ bool IsReadOnlyCommand(std::u16string_view command) {
   const std::u16string lowerCase = toLower(command);
   bool hasOpening = false;
   bool isAtEnd = false;
-  bool mayBeFunction = false;  // what stands before the next piece
-  for (const CommandPiece& piece : SplitCommand(lowerCase, Backslashes::Unknown)) {
+  const auto pieces = SplitCommand(lowerCase, Backslashes::Unknown);
+  for (const CommandPiece& piece : pieces) {
     const std::u16string_view text = piece.text;
     if (piece.kind == Kind::Remark || (!hasOpening && text == u"(")) continue;
     if (piece.kind == Kind::Unclear || isAtEnd) return false;
     if (!hasOpening && !isAmong(text, openings)) return false;
-    if (isAmong(text, writers) || (text == u"(" && mayBeFunction)) return false;
+    if (isAmong(text, writers)) return false;
     hasOpening = true;
     isAtEnd = text == u";";
-    const bool isName =
-        piece.kind == Kind::Word ? !isAmong(text, harmless) : piece.kind == Kind::Quoted || text == u"]";
-    mayBeFunction = isName || (piece.mayBeInRemark && mayBeFunction);
   }
-  return hasOpening;
+  return hasOpening && CallsOnly(pieces, harmless);
 }
 
 }  // namespace tv

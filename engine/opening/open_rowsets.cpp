@@ -1,6 +1,7 @@
 #include "opening/open_rowsets.h"
 
 #include "core/getters.h"
+#include "core/record_formula.h"
 #include "query/prepare_query.h"
 #include "rowset/driver/driver_rows.h"
 #include "rowset/joining/joined_rows.h"
@@ -8,20 +9,25 @@
 #include "rowset/keeping/arranged_rows.h"
 #include "rowset/keeping/rowset_rows.h"
 #include "rowset/surface/cqe_rowset.h"
+#include "rowset/surface/cqe_rowset_columns.h"
 #include "session/tables/cqe_table.h"
 
 namespace tv {
 namespace {
 
+// Whether the field's value in a record is the same whichever other records are read, and whenever.
+bool belongsToRecord(IQEField* field) {
+  const QEFieldKindEnum kind = ask(field, &IQEField::get_FieldKind, QEFieldKind_Unknown);
+  if (kind != QEFieldKind_Expression) return kind == QEFieldKind_Database;
+  return IsRecordFormula(ask(query<IQEExpressionField>(field).get(), &IQEExpressionField::get_ExpressionText));
+}
+
 // Whether all rows of a query, fetched at once, hold those of each look-up among them.
 bool isPlain(const QueryParts& query) {
-  const auto isColumn = [](IQEField* field) {
-    return ask(field, &IQEField::get_FieldKind, QEFieldKind_Unknown) == QEFieldKind_Database;
-  };
   for (std::size_t i = 0; i < query.requiredFields->size(); ++i)
-    if (!isColumn(query.requiredFields->item(i))) return false;
-  return query.type == QueryType_Tables && query.groupFields->size() == 0 && query.topNInfos->size() == 0 &&
-         !query.groupRangeInfo &&
+    if (!belongsToRecord(query.requiredFields->item(i))) return false;
+  const bool readsTables = query.type == QueryType_Tables || query.type == QueryType_UnlinkableTable;
+  return readsTables && query.groupFields->size() == 0 && query.topNInfos->size() == 0 && !query.groupRangeInfo &&
          (query.options->readsAllRecords ||
           ask(query.options->source.get(), &IQEQueryOptions::get_MaxRecordsToRead) == 0);
 }
@@ -31,7 +37,10 @@ ComPtr<IQERowset> openTableRows(const QueryNode& node, const VARIANT& bindings, 
   const QueryParts& query = node.query->parts();
   const Variant values = ParameterValuesToVariant(query.parameterInputValues.get());
   const auto table = engineObject<CQETable>(node.rowsetTable.get());
-  auto rowset = engineObject<CQERowset>((table ? table->runCommand(bindings, values) : nullptr).get());
+  const auto options = static_cast<QEOpenRowsetOptionEnum>(
+      (query.options->scrollableCursorRequired ? QEOpenRowset_ScrollableCursorRequired : QEOpenRowset_Default) |
+      (query.options->bookmarksRequired ? QEOpenRowset_BookmarksRequired : QEOpenRowset_Default));
+  auto rowset = engineObject<CQERowset>((table ? table->runCommand(bindings, values, options) : nullptr).get());
   if (!rowset) {
     ComPtr<IQERowset> shared;
     ThrowIfFailed(node.rowsetTable->get_RowsetWithBindingInfo(bindings, values, shared.put()));
@@ -43,6 +52,11 @@ ComPtr<IQERowset> openTableRows(const QueryNode& node, const VARIANT& bindings, 
                              RowsetDescription{.name = ask(node.rowsetTable.get(), &IQETable::get_Name),
                                                .connection = node.connection},
                              std::make_unique<RowsetRows>(std::move(own), std::move(fields)));
+  }
+  // The command may have lost some since the query was made.
+  for (std::size_t i = 0; i < query.requiredFields->size(); ++i) {
+    ComPtr<IQERowsetColumn> column;
+    ThrowIfFailed(rowset->columns()->get_Item(Variant(query.requiredFields->item(i)), column.put()));
   }
   if (areLookedUp)
     rowset->wrapSource([&](std::unique_ptr<RowSource> rows) {

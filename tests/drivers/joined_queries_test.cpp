@@ -180,6 +180,26 @@ struct JoinedQueries : SourceUnderTest {
     }
     return rows;
   }
+  // Each row of the root with those of its child.
+  Rows rowsOfTree() {
+    ComPtr<IQERowset> root;
+    if (FAILED(query->OpenRowset(QEOpenRowset_Default, root.put()))) return {{u"no rowset"}};
+    const auto child = itemsOf<IQERowset>(ask(root.get(), &IQERowset::get_ChildRowsets).get()).at(0);
+    const auto required = itemsOf<IQEField>(ask(query.get(), &IQEQueryInfo::get_RequiredFields).get());
+    Rows rows;
+    for (HRESULT moved = root->MoveFirst(); moved == S_OK; moved = root->MoveNext()) {
+      for (moved = child->MoveFirst(); moved == S_OK; moved = child->MoveNext()) {
+        rows.emplace_back();
+        for (const auto& field : required) {
+          ComPtr<IQERowsetColumn> column;
+          for (const auto& rowset : {root, child})
+            if (!column) ask(rowset.get(), &IQERowset::get_Columns)->get_Item(Variant(field.get()), column.put());
+          rows.back().push_back(textOf(ask(column.get(), &IQERowsetColumn::get_Value)));
+        }
+      }
+    }
+    return rows;
+  }
   Rows rowsOfSource() {
     Rows texts;
     for (const Row& row : rows(command)) {
@@ -245,6 +265,72 @@ TEST_F(JoinedQueries, SelectTheRowsThatOneSourceSelects) {
     rowCount += selected[0].size();
   }
   EXPECT_GT(rowCount, 2000);
+}
+
+// As the engine gives them to a host that walks through the tree of rowsets and has each row's others looked up alone:
+// whatever kinds of values are linked, and whatever the second table's formula depends on.
+TEST_F(JoinedQueries, GiveTheRowsOfEachLookUp) {
+  const std::u16string types = u"k INTEGER, n INTEGER, m DECIMAL(10, 2), f DOUBLE PRECISION, x VARCHAR(30), d DATE";
+  const std::vector<std::u16string> columns{u"n", u"m", u"f", u"x", u"d"};
+  const std::vector<std::u16string> someOfEach[] = {
+      {u"1", u"2", u"3", u"-4", u"NULL"},
+      {u"1", u"2.5", u"3", u"0.1", u"NULL"},
+      {u"1", u"2.5", u"3", u"0.1", u"NULL"},
+      {u"'1'", u"'2.5'", u"'2.50'", u"' 3'", u"'3 '", u"'03'", u"'a'", u"'A'", u"'1e10'", u"''", u"'2026-01-31'",
+       u"'2026/01/31 00:00:00'", u"NULL"},
+      {u"'2026-01-31'", u"'2026-02-01'", u"NULL"}};
+  const std::vector<std::u16string> formulas{u"n * 2",
+                                             u"UPPER(x)",
+                                             u"COALESCE(x, 'none')",
+                                             u"SUM(n) OVER ()",
+                                             u"ROW_NUMBER() OVER (ORDER BY k)",
+                                             u"CASE WHEN n IN (1, 2) THEN m END"};
+  std::size_t rowCount = 0;
+  for (int i = 0; i < 400; ++i) {
+    for (std::size_t table = 0; table < 2 && i % 40 == 0; ++table) {
+      if (i == 0) run(u"DROP TABLE " + tableName(table));
+      if (i == 0) run(u"CREATE TABLE " + tableName(table) + u" (" + types + u")");
+      run(u"DELETE FROM " + tableName(table));
+      for (int row = 0; row < 40; ++row) {
+        std::u16string values = toText(std::int64_t{row});
+        for (const auto& some : someOfEach) values += u", " + pick(some);
+        run(u"INSERT INTO " + tableName(table) + u" VALUES (" + values + u")");
+      }
+    }
+    session->CreateQueryInfo(query.put());
+    const auto fieldOf = [&](std::size_t table, const std::u16string& name) {
+      ComPtr<IQETable> found;
+      ComPtr<IQEField> field;
+      ask(connections[table].get(), &IQEConnection::get_Tables)->get_Item(Variant(tableName(table)), found.put());
+      ask(found.get(), &IQETable::get_Fields)->get_Item(Variant(name), field.put());
+      return field;
+    };
+    const std::u16string from = pick(columns), to = pick(columns), formula = pick(formulas);
+    if ((from == u"d") != (to == u"d") && from != u"x" && to != u"x") continue;  // no source compares these
+    ComPtr<IQELink> link;
+    session->CreateLink(link.put());
+    link->put_FromField(fieldOf(0, from).get());
+    ComPtr<IQEExpressionField> computed;
+    ASSERT_EQ(connections[1]->CreateExpressionField(Bstr(formula).get(), Bstr(u"computed").get(), QEUnknownValue, 0, 0,
+                                                    0, computed.put()),
+              S_OK);
+    const bool linksFormula = number(0, 5) == 0;
+    link->put_ToField(linksFormula ? computed.get() : fieldOf(1, to).get());
+    ask(query.get(), &IQEQueryInfo::get_Links)->Add(link.get());
+    const auto fields = ask(query.get(), &IQEQueryInfo::get_RequiredFields);
+    fields->Add(fieldOf(0, u"k").get());
+    fields->Add(fieldOf(1, u"k").get());
+    if (number(0, 3) > 0) fields->Add(computed.get());
+
+    Rows joined = rowsOfEngine(1, static_cast<std::size_t>(ask(fields.get(), &IQEFields::get_Count)));
+    Rows expected = rowsOfTree();
+    std::ranges::sort(joined);
+    std::ranges::sort(expected);
+    ASSERT_EQ(joined, expected) << "query " << i << ": "
+                                << toUtf8(from + u" = " + (linksFormula ? formula : to) + u" with " + formula);
+    rowCount += expected.size();
+  }
+  EXPECT_GT(rowCount, 10'000);
 }
 
 // In whatever places the tables lie, and whichever of them the order needs.

@@ -685,13 +685,26 @@ TEST_F(QueriedRows, ScrollOnlyWhenAsked) {
   VARIANT reference{};
   reference.vt = VT_BYREF | VT_VARIANT;
   reference.pvarVal = const_cast<VARIANT*>(&text);
+  const auto queryOnCommand = [&] {
+    ComPtr<IQERowset> command;
+    connection()->OpenRowset(reference, QEOpenRowset_ForSchemaOnly, Variant(), command.put());
+    const auto table = ask(command.get(), &IQERowset::BuildTableForRowset);
+    ComPtr<IQEQueryInfo> query;
+    session->CreateQueryInfo(query.put());
+    for (const auto& field : itemsOf<IQEField>(ask(table.get(), &IQETable::get_Fields).get()))
+      ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(field.get());
+    return query;
+  }();
   for (const int options : {QEOpenRowset_Default, QEOpenRowset_ScrollableCursorRequired}) {
-    for (const bool isCommand : {false, true}) {
-      SCOPED_TRACE(testing::Message() << options << isCommand);
+    for (IQEQueryInfo* const opened : {query.get(), queryOnCommand.get(), static_cast<IQEQueryInfo*>(nullptr)}) {
+      SCOPED_TRACE(testing::Message() << options
+                                      << (!opened                 ? " command"
+                                          : opened == query.get() ? " query"
+                                                                  : " both"));
       ComPtr<IQERowset> rowset;
       const auto wanted = static_cast<QEOpenRowsetOptionEnum>(options);
-      const HRESULT result = isCommand ? connection()->OpenRowset(reference, wanted, Variant(), rowset.put())
-                                       : query->OpenRowset(wanted, rowset.put());
+      const HRESULT result = opened ? opened->OpenRowset(wanted, rowset.put())
+                                    : connection()->OpenRowset(reference, wanted, Variant(), rowset.put());
       ASSERT_EQ(result, S_OK) << reason();
       const auto column = itemsOf<IQERowsetColumn>(ask(rowset.get(), &IQERowset::get_Columns).get()).front();
       EXPECT_FALSE(ask(column.get(), &IQERowsetColumn::get_IsCurrentValueNull));
@@ -1004,6 +1017,55 @@ TEST_F(QueriedRows, OfACommandThatOnlyReadsAreThoseOfNow) {
     ASSERT_EQ(connection()->OpenRowset(Variant(command), QEOpenRowset_Default, Variant(), rowset.put()), S_OK);
     EXPECT_EQ(rowsOf(rowset), Rows{"2"}) << toUtf8(command);
   }
+}
+
+TEST_F(QueriedRows, OfACommandThatHasLostAColumnFailByItsName) {
+  makeTable(u"losing", u"a INTEGER, b INTEGER");
+  makeTable(u"beside", u"x INTEGER");
+  run(u"INSERT INTO losing VALUES (1, 1)");
+  run(u"INSERT INTO beside VALUES (1)");
+  ComPtr<IQETable> command;
+  connection()->MakeTable(Bstr(u"command").get(), nullptr, nullptr, Bstr(u"command").get(), QETableType_RowsetTable,
+                          VARIANT_TRUE, command.put());
+  command->put_RowsetCommandText(Bstr(u"SELECT * FROM losing").get());
+  const auto resync = [&] {
+    QEChangeTypeEnum changes[4]{};
+    EXPECT_EQ(command->Resync(nullptr, &changes[0], &changes[1], &changes[2], &changes[3]), S_OK) << reason();
+  };
+  resync();
+  const auto fields = itemsOf<IQEField>(ask(command.get(), &IQETable::get_Fields).get());
+  const auto &a = fields.at(0), &b = fields.at(1);
+  run(u"ALTER TABLE losing DROP COLUMN b");
+  resync();
+
+  const auto require = [&](const ComPtr<IQEField>& field) {
+    ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(field.get());
+  };
+  const auto linkWithOther = [&](bool isParent) {
+    const auto other = field(u"2:beside.x");
+    require(other);
+    ComPtr<IQELink> link;
+    session->CreateLink(link.put());
+    link->put_FromField((isParent ? b : other).get());
+    link->put_ToField((isParent ? other : b).get());
+    ask(query.get(), &IQEQueryInfo::get_Links)->Add(link.get());
+  };
+  const std::function<void()> uses[] = {
+      [&] { require(b); },
+      [&] { ask(query.get(), &IQEQueryInfo::get_SortFields)->Add(b.get(), VARIANT_TRUE); },
+      [&] { query->put_RangeInfo(condition(b, QESelectIfEqual, Variant(1)).get()); },
+      [&] { linkWithOther(true); },
+      [&] { linkWithOther(false); },
+  };
+  for (const auto& use : uses) {
+    startQuery();
+    require(a);
+    use();
+    EXPECT_EQ(rowsOfQuery(), Rows{"failed: The rowset has no column 'b'."}) << &use - uses;
+  }
+  startQuery();
+  require(a);
+  EXPECT_EQ(rowsOfQuery(), Rows{"1"});
 }
 
 // Most of them name no columns for their results.

@@ -1,6 +1,7 @@
 #include "rowset/driver/driver_rows.h"
 
 #include <algorithm>
+#include <chrono>
 
 #include "core/connection_properties.h"
 #include "core/driver_values.h"
@@ -16,6 +17,11 @@ namespace {
 
 // The one driver that wants to know the host's buffers before it runs a query.
 constexpr std::u16string_view queryDriver = u"tvdb_query.dll";
+
+// The host doesn't wait longer for records that it hasn't asked for yet.
+std::chrono::steady_clock::time_point endOfReadingAhead() {
+  return std::chrono::steady_clock::now() + std::chrono::milliseconds(50);
+}
 
 bool mayWrite(const PreparedQuery& query) {
   return query.type == QueryType_StoredProcedure ||
@@ -148,10 +154,13 @@ bool DriverRows::comparesTextsByLetter() {
   return dbDll_->DbGetInfo(connection_->logonHandle(), DbInfo_ComparesTextsByLetter, answer) == DbErr_NoError && answer;
 }
 
-bool DriverRows::restrictTo(const ParentLink& link) {
+Restriction DriverRows::restrictTo(const ParentLink& link) {
   if (query_.usesDefinition() && (link.criteria || parentLink_.criteria)) hasOtherRows_ = true;
   parentLink_ = link;
-  return link.criteria && query_.type == QueryType_Tables && abilities_.canTest(link.criteria.get());
+  if (!link.criteria || !abilities_.canTest(link.criteria.get())) return Restriction::None;
+  return query_.type == QueryType_Tables            ? Restriction::Exact
+         : query_.type == QueryType_UnlinkableTable ? Restriction::Rough
+                                                    : Restriction::None;
 }
 
 // Puts the criteria into the query's definition: those for the parent's row, then the query's own.
@@ -418,7 +427,7 @@ void DriverRows::readBlock(DbReadDirection direction, bool isFirstRead) {
     return;
   }
   block_.status = dbDll_->readRecords(rowset_.get(), direction, isFirstRead, boundColumns_, block_.size, block_.values,
-                                      &readError_);
+                                      &readError_, endOfReadingAhead());
   constexpr std::size_t mostBytes = 1 << 20;  // where texts are long
   block_.size = bytesOf(block_.values) > mostBytes ? 1 : std::min(4 * block_.size, largestBlock);
 }
@@ -446,16 +455,18 @@ std::size_t DriverRows::readRows(std::span<const std::size_t> columns, std::size
 }
 
 // The records that are at hand stay where they are, since columns refer to their values.
-std::size_t DriverRows::readAhead(std::span<const std::size_t> columns, std::size_t maximum,
-                                  std::vector<Variant>& values) {
-  if (!readsBlocks_ || place_.fromLast == 0) return 0;
+RowsAhead DriverRows::readAhead(std::span<const std::size_t> columns, std::size_t maximum,
+                                std::vector<Variant>& values) {
+  if (!readsBlocks_ || place_.fromLast == 0) return {};
   constexpr std::size_t mostBytes = 32 << 20;
   const std::size_t rowsAtOnce = std::ranges::any_of(columns_, &Column::mayBeLong) ? 64 : 8192;
-  while (rowsAtHand() < maximum && block_.status == DbErr_NoError) {
+  const auto deadline = endOfReadingAhead();
+  while (rowsAtHand() < maximum && block_.status == DbErr_NoError && std::chrono::steady_clock::now() < deadline) {
     // After the first `rowsAtOnce` rows, read on only while the buffer stays below `mostBytes`.
     if (rowsAtHand() >= rowsAtOnce && bytesOf(block_.ahead) > mostBytes) break;
-    block_.status = dbDll_->readRecords(rowset_.get(), DbRead_Next, false, boundColumns_,
-                                        std::min(maximum - rowsAtHand(), rowsAtOnce), block_.ahead, &readError_);
+    block_.status =
+        dbDll_->readRecords(rowset_.get(), DbRead_Next, false, boundColumns_,
+                            std::min(maximum - rowsAtHand(), rowsAtOnce), block_.ahead, &readError_, deadline);
   }
   const std::size_t count = std::min(rowsAtHand(), maximum);
   std::span<const Variant> rest = std::span(block_.values).subspan(block_.next);
@@ -464,7 +475,7 @@ std::size_t DriverRows::readAhead(std::span<const std::size_t> columns, std::siz
     for (const std::size_t column : columns) values.push_back(rest[columns_[column].place]);
     rest = rest.subspan(columns_.size());
   }
-  return count;
+  return {count, count < maximum && block_.status == DbErr_NoError};
 }
 
 void DriverRows::forgetValues() {

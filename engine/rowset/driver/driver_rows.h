@@ -39,7 +39,7 @@ class DriverRows final : public RowSource {
 
   bool canScroll() const override { return !goesForwardOnly_ && !pool_ && (isBound_ || !isToReadAhead()); }
   bool comparesTextsByLetter() override;
-  bool restrictTo(const ParentLink& link) override;
+  Restriction restrictTo(const ParentLink& link) override;
   void invalidate() override;
   Landing move(RowMove move) override;
   RowConditions conditions() override;
@@ -47,8 +47,7 @@ class DriverRows final : public RowSource {
   const Variant* keptValue(std::size_t column) override;
   std::size_t readRows(std::span<const std::size_t> columns, std::size_t maximum,
                        std::vector<Variant>& values) override;
-  std::size_t readAhead(std::span<const std::size_t> columns, std::size_t maximum,
-                        std::vector<Variant>& values) override;
+  RowsAhead readAhead(std::span<const std::size_t> columns, std::size_t maximum, std::vector<Variant>& values) override;
 
   std::int32_t bookmark() override;
   Landing moveToBookmark(std::int32_t bookmark) override;

@@ -25,8 +25,9 @@ JoinPace::Seconds JoinPace::timeForFetching(RowSource* parentRows) const {
   if (std::isinf(patience_)) return noLimit;
   if (lookUpTime_ == Seconds::zero()) return Seconds::zero();
   std::vector<Variant> noValues;
-  const std::size_t rowsAhead = parentRows ? parentRows->readAhead({}, mostKeys, noValues) : 0;
-  const std::size_t rowsToCome = rowsAhead < mostKeys ? rowsAhead : 4 * std::max(rowsAhead, keysLookedUp_);
+  const RowsAhead ahead = parentRows ? parentRows->readAhead({}, mostKeys, noValues) : RowsAhead{};
+  const bool isEndNear = ahead.count < mostKeys && !ahead.isCut;
+  const std::size_t rowsToCome = isEndNear ? ahead.count : 4 * std::max(ahead.count, keysLookedUp_);
   const auto lookUpsToCome = static_cast<double>(rowsToCome / std::max(keysAtOnce_, manyKeys) + 1);
   return patience_ * std::max(latestLookUp_ * lookUpsToCome, lookUpTime_ / 4);
 }

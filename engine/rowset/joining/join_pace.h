@@ -9,7 +9,8 @@ namespace tv {
 
 // Chooses between looking keys up and fetching all rows of a child rowset, and how many keys one look-up asks for.
 // Neither the number of rows nor whether the source has an index is known, so both go by the clock: fetching gets as
-// much time as the look-ups to come are expected to take. Nothing else in a join reads the clock.
+// much time as the look-ups to come are expected to take. Nothing else in a join goes by the clock, but for rows that
+// are read ahead: a host waits for them a moment only.
 class JoinPace {
  public:
   using Seconds = std::chrono::duration<double>;

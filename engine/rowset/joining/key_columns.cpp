@@ -11,6 +11,18 @@
 
 namespace tv {
 
+bool KeyColumn::isOfItsKind(const VARIANT& value) const {
+  if (value.vt == ValueTypeToVarType(type)) return true;
+  const auto key = keyOf(value);
+  return key && key->folded != 0;  // a whole number, which is the same in all types of numbers
+}
+
+void KeyColumn::convert(Variant& value) const {
+  const bool isDateAsText = value.vt == VT_DATE && isText(type);  // which may be written in several ways
+  if (isOfItsKind(value) || type == QEBooleanValue || isDateAsText) return;
+  value = ConvertComparedValue(type, std::move(value));
+}
+
 RowKey KeyColumn::keyInRow(const Variant& value) const {
   if (const auto key = keyOf(value)) return *key;
   Variant converted = value;
@@ -41,15 +53,27 @@ void KeyColumns::describe(std::span<const KeyValue> key, RowSource& source) {
 }
 
 bool KeyColumns::readWanted(std::span<const KeyValue> values, WantedKey& key) const {
+  const auto isOfItsKind = [](const KeyColumn& column, const VARIANT* value) { return column.isOfItsKind(*value); };
+  if (!std::ranges::equal(keyColumns_, values, isOfItsKind, {}, &KeyValue::value)) {
+    key.converted.clear();
+    for (const KeyValue& value : values) key.converted.emplace_back(*value.value);
+    return readWanted(key.converted, key);
+  }
   key.values.resize(values.size());
   std::ranges::transform(values, key.values.begin(), &KeyValue::value);
   return readParts(key);
 }
 
-bool KeyColumns::readWanted(std::span<const Variant> values, WantedKey& key) const {
+bool KeyColumns::readWanted(std::span<Variant> values, WantedKey& key) const {
+  if (std::ranges::any_of(values, VariantIsNull)) return false;
+  try {
+    for (std::size_t i = 0; i < values.size(); ++i) keyColumns_[i].convert(values[i]);
+  } catch (const ResultError&) {
+    return false;
+  }
   key.values.resize(values.size());
   std::ranges::transform(values, key.values.begin(), [](const VARIANT& value) { return &value; });
-  return std::ranges::none_of(values, VariantIsNull) && readParts(key);
+  return readParts(key);
 }
 
 bool KeyColumns::readParts(WantedKey& key) const {

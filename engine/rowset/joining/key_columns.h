@@ -18,6 +18,10 @@ struct KeyColumn {
   ComPtr<IQEField> field;
   bool comparesByLetter = false;  // see RowSource::comparesTextsByLetter
 
+  bool isOfItsKind(const VARIANT& value) const;
+  // Gives a wanted value the type in which criteria compare it with the column. Where they do more than that, it stays
+  // as it is, and has no key.
+  void convert(Variant& value) const;
   std::optional<RowKey> keyOf(const VARIANT& value) const { return RowKey::of(value, type, comparesByLetter); }
   // Of a value in a row of the source, which may be of another type. Throws when it can't be converted.
   RowKey keyInRow(const Variant& value) const;
@@ -25,8 +29,9 @@ struct KeyColumn {
 
 // A key whose rows are looked for.
 struct WantedKey {
-  std::vector<const VARIANT*> values;  // one for each key column; the parent's rows own them
-  std::vector<RowKey> parts;           // one for each value
+  std::vector<const VARIANT*> values;  // one for each key column, owned by the parent's rows or `converted`
+  std::vector<Variant> converted;
+  std::vector<RowKey> parts;  // one for each value
   RowKey whole;
 };
 
@@ -40,10 +45,10 @@ class KeyColumns {
   std::span<const KeyColumn> ofKey() const { return keyColumns_; }
   bool compareByLetter() const { return !keyColumns_.empty() && keyColumns_[0].comparesByLetter; }  // all or none do
 
-  // The key of the parent's current row, or of one that was read ahead. False when a value is null, or not of its
-  // column's type.
+  // The key of the parent's current row, or of one that was read ahead, whose values get their columns' types. False
+  // when a value is null, or can't be converted.
   bool readWanted(std::span<const KeyValue> values, WantedKey& key) const;
-  bool readWanted(std::span<const Variant> values, WantedKey& key) const;
+  bool readWanted(std::span<Variant> values, WantedKey& key) const;
   // The parts of the key in a row of the child. False when one is null: no key finds that row.
   bool readParts(std::span<const Variant> row, std::vector<RowKey>& parts) const;
 

@@ -13,10 +13,10 @@ constexpr std::size_t mostText = 8 << 20;  // characters in the keys of one look
 // Keys are asked for by halves when each one in a question keeps more similar keys out of it than this.
 constexpr std::size_t manySimilarKeys = 8;
 
-bool addKey(KeyQuestion& question, const WantedKey& key) {
+void addKey(KeyQuestion& question, const WantedKey& key) {
   std::vector<Variant> values;
   for (const VARIANT* value : key.values) values.emplace_back(*value);
-  return question.add(values, key.parts);
+  question.add(values, key.parts);
 }
 
 }  // namespace
@@ -50,7 +50,7 @@ KeyLookUps::Outcome KeyLookUps::lookUp(const WantedKey& key, const NextKeys& nex
                                                               : Admits::Dissimilar);
   const JoinPace::Seconds start = pace_.now();
   try {
-    if (!addKey(question, key)) return Outcome::Failed;
+    addKey(question, key);
     if (way != Way::Alone && pace_.keysAtOnce() > 1 && next.rows) addNextKeys(question, next);
     // Halves need a single column: with several, the parts of other keys would let rows pass.
     const bool hasManySimilar = question.leftOut() > manySimilarKeys * question.keys().size();
@@ -93,8 +93,8 @@ void KeyLookUps::addNextKeys(KeyQuestion& question, const NextKeys& next) {
 
 bool KeyLookUps::restrictTo(ComPtr<IQERangeInfoNode> criteria) {
   source_.invalidate();
-  sourceTestsKeys_ = source_.restrictTo({.hasParent = true, .criteria = std::move(criteria)});
-  return sourceTestsKeys_;
+  restriction_ = source_.restrictTo({.hasParent = true, .criteria = std::move(criteria)});
+  return restriction_ != Restriction::None;
 }
 
 // Asks for all keys with one command. Keys stay without an answer where a row could belong to more than one of them.
@@ -237,7 +237,8 @@ bool KeyLookUps::sourceFinds(const WantedKey& key) {
   KeyQuestion question(columns_.ofKey(), KeyQuestion::Admits::FarApart);
   bool hasRow = false;
   try {
-    if (addKey(question, key) && restrictTo(question.criteria(session_)))
+    addKey(question, key);
+    if (restrictTo(question.criteria(session_)))
       RowBlocks(source_, columns_.ofRow()).readAll([&](const auto&) { hasRow = true; });
   } catch (...) {
     hasRow = false;

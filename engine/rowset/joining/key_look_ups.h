@@ -27,9 +27,9 @@ class KeyLookUps {
   std::optional<KeyAnswers::Places> answerFor(const RowKey& key) const { return answers_.find(key); }
   StoredRows& rows() { return fetched_.isComplete() ? fetched_.rows() : *answeredRows_; }
 
-  // False when the source gives rows whatever their keys are.
-  bool sourceTestsKeys() const { return sourceTestsKeys_; }
-  bool work() const { return sourceTestsKeys_ && !singleLookUpFailed_ && !columns_.ofKey().empty(); }
+  // None when the source gives rows whatever their keys are.
+  Restriction restriction() const { return restriction_; }
+  bool work() const { return restriction_ != Restriction::None && !singleLookUpFailed_ && !columns_.ofKey().empty(); }
 
   void forgetAnswers();
   void restart();  // also forgets a failure
@@ -58,7 +58,7 @@ class KeyLookUps {
   const std::size_t memoryLimit_;
   KeyAnswers answers_;
   std::optional<StoredRows> answeredRows_;  // until all rows are fetched
-  bool sourceTestsKeys_ = true;
+  Restriction restriction_ = Restriction::Exact;
   bool singleLookUpFailed_ = false;
 };
 

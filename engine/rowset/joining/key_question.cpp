@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "core/errors.h"
-#include "core/value_types.h"
 #include "criteria/cqe_range_info_node.h"
 
 namespace tv {
@@ -51,7 +50,7 @@ bool KeyQuestion::Values::findSimilar(const RowKey& key, Visit&& visit) const {
          byHash.find(key.loose, [&](std::size_t number) { return !keys[number].folded && isFound(number); });
 }
 
-bool KeyQuestion::add(std::span<Variant> values, std::span<const RowKey> parts) {
+void KeyQuestion::add(std::span<Variant> values, std::span<const RowKey> parts) {
   std::vector<bool> isThere(parts.size());
   for (std::size_t i = 0; admits_ != Admits::AnyKeys && i < parts.size(); ++i) {
     const RowKey& part = parts[i];
@@ -63,26 +62,19 @@ bool KeyQuestion::add(std::span<Variant> values, std::span<const RowKey> parts) 
     const Values& known = values_[i];
     if (admits_ == Admits::FarApart ? known.byLooseKey.find(part.loose, isOther) : known.findSimilar(part, isOther)) {
       ++leftOut_;
-      return false;
+      return;
     }
   }
   const RowKey key = RowKey::of(parts);
   const bool hasNumbers = parts.size() > 1 || admits_ == Admits::AnyKeys;
-  if (hasNumbers ? numbers_.contains(key.exact) : isThere[0]) return false;
+  if (hasNumbers ? numbers_.contains(key.exact) : isThere[0]) return;
 
-  for (std::size_t i = 0; i < parts.size(); ++i) {
-    if (VariantGetType(values[i]) == ValueTypeToVarType(columns_[i].type)) continue;
-    values[i] = ConvertRangeValue(columns_[i].type, std::move(values[i]));
-    const auto converted = columns_[i].keyOf(values[i]);
-    if (!converted || !converted->isSame(parts[i])) return false;  // the field can't hold it
-  }
   for (std::size_t i = 0; i < parts.size(); ++i) {
     if (isThere[i]) continue;
     values_[i].add(std::move(values[i]), parts[i]);
   }
   if (hasNumbers) numbers_.emplace(key.exact, keys_.size());
   keys_.push_back(key);
-  return true;
 }
 
 ComPtr<IQERangeInfoNode> KeyQuestion::criteria(const SessionLink& session) {

@@ -27,9 +27,8 @@ class KeyQuestion {
   KeyQuestion(std::span<const KeyColumn> columns, Admits admits)
       : admits_(admits), columns_(columns), values_(columns.size()) {}
 
-  // Adds a key and moves its values out. False when the key is there already, isn't admitted, or its column can't hold
-  // it.
-  bool add(std::span<Variant> values, std::span<const RowKey> parts);
+  // Adds a key and moves its values out, unless it is there already or isn't admitted.
+  void add(std::span<Variant> values, std::span<const RowKey> parts);
   const std::vector<RowKey>& keys() const { return keys_; }
   std::size_t leftOut() const { return leftOut_; }  // the keys that weren't admitted
 

@@ -44,7 +44,8 @@ RowsByKey KeyedRows::findRows(std::span<const KeyValue> key, const NextKeys& nex
   if (!columns_.accept(key, *source_) || !columns_.readWanted(key, wanted_)) return RowsByKey::Unknown;
   row_.resize(columns_.ofRow().size());
   next_ = next;
-  if (!formerlyFoundIn || !wanted_.whole.isSame(formerKey) || !lookUps_.sourceTestsKeys()) return findWanted();
+  if (!formerlyFoundIn || !wanted_.whole.isSame(formerKey) || lookUps_.restriction() != Restriction::Exact)
+    return findWanted();
   foundIn_ = formerlyFoundIn;
   return RowsByKey::Found;
 }
@@ -56,14 +57,14 @@ RowsByKey KeyedRows::findWanted() {
       found_.assign(answer->begin(), answer->end());
       if (fetched_.isComplete() && columns_.compareByLetter()) fetched_.learnLetterCase(wanted_, found_);
       foundIn_ = &lookUps_.rows();
-      return RowsByKey::Found;
+      return lookUps_.restriction() == Restriction::Exact ? RowsByKey::Found : RowsByKey::Similar;
     }
     if (!fetched_.isComplete()) {
       if (fetchOn()) continue;
     } else if (fetched_.find(wanted_, found_)) {
       foundIn_ = &fetched_.rows();
       return RowsByKey::Found;
-    } else if (!lookUps_.sourceTestsKeys()) {
+    } else if (lookUps_.restriction() == Restriction::None) {
       found_.clear();
       fetched_.findSimilar(wanted_.whole, found_);
       foundIn_ = &fetched_.rows();
@@ -111,9 +112,9 @@ const Variant* KeyedRows::keptValue(std::size_t column) {
 }
 
 // The rest of the rows that were found, then those that the parent's next rows will find, as far as these are known.
-std::size_t KeyedRows::readAhead(std::span<const std::size_t> columns, std::size_t maximum,
-                                 std::vector<Variant>& values) {
-  if (!foundIn_) return 0;
+RowsAhead KeyedRows::readAhead(std::span<const std::size_t> columns, std::size_t maximum,
+                               std::vector<Variant>& values) {
+  if (!foundIn_) return {};
   std::size_t count = 0;
   std::vector<Variant> row(row_.size());
   const auto read = [&](StoredRows& rows, std::span<const StoredRows::Place> places) {
@@ -125,18 +126,18 @@ std::size_t KeyedRows::readAhead(std::span<const std::size_t> columns, std::size
   };
   read(*foundIn_, std::span(found_).subspan(std::min(position_ + 1, found_.size())));
   const std::size_t width = columns_.ofKey().size();
-  if (!next_.rows || width == 0) return count;
+  if (!next_.rows || width == 0) return {count};
 
   std::vector<Variant> nextValues;
-  next_.rows->readAhead(next_.columns, maximum - count, nextValues);
+  const bool isCut = next_.rows->readAhead(next_.columns, maximum - count, nextValues).isCut;
   WantedKey key;
   KeyIndex::Places places;
-  for (std::span<const Variant> rest = nextValues; !rest.empty() && count < maximum; rest = rest.subspan(width)) {
+  for (std::span<Variant> rest = nextValues; !rest.empty() && count < maximum; rest = rest.subspan(width)) {
     if (!columns_.readWanted(rest.first(width), key)) continue;
     if (const auto answer = lookUps_.answerFor(key.whole)) read(lookUps_.rows(), *answer);
     else if (fetched_.isComplete() && fetched_.find(key, places)) read(fetched_.rows(), places);
   }
-  return count;
+  return {count, isCut};
 }
 
 }  // namespace tv

@@ -38,7 +38,7 @@ class KeyedRows final : public RowSource {
 
   bool findsRowsByKey() const override { return !usesBuffers_; }
   RowsByKey findRows(std::span<const KeyValue> key, const NextKeys& next) override;
-  bool restrictTo(const ParentLink& link) override { return source_->restrictTo(link); }
+  Restriction restrictTo(const ParentLink& link) override { return source_->restrictTo(link); }
   void forgetRows() override;
   void invalidate() override;
   Landing move(RowMove move) override;
@@ -46,8 +46,7 @@ class KeyedRows final : public RowSource {
   RowConditions conditions() override { return source_->conditions(); }
   void read(std::size_t column, Variant& value) override;
   const Variant* keptValue(std::size_t column) override;
-  std::size_t readAhead(std::span<const std::size_t> columns, std::size_t maximum,
-                        std::vector<Variant>& values) override;
+  RowsAhead readAhead(std::span<const std::size_t> columns, std::size_t maximum, std::vector<Variant>& values) override;
   // Tables have none, and their first source may never have opened.
   ComPtr<IQEParameterValues> parameterOutputValues() override {
     return allRows_ ? nullptr : source_->parameterOutputValues();

@@ -21,19 +21,21 @@ HRESULT CQERowsetColumns::get_Item(VARIANT index, IQERowsetColumn** column) {
   if (SUCCEEDED(result) || !column) return result;
   return method([&] {
     std::optional<std::size_t> found;
+    std::u16string name;
     if (VariantIsString(index)) {
-      const std::u16string_view name = VariantGetString(index);
+      name = VariantGetString(index);
       const auto named = byPlainName_.find(ObjectList::normalizedName(name));
-      if (named == byPlainName_.end()) return report(DISP_E_BADINDEX, noSuchColumn, std::u16string(name));
-      found = named->second;
+      if (named != byPlainName_.end()) found = named->second;
     } else if (VariantIsInterface(index)) {
       const auto field = query<IQEField>(VariantGetInterface(index));
       if (!field) return report(E_INVALIDARG);
       found = findField(query<IUnknown>(field).get());
+      if (!found) name = ask(field.get(), &IQEField::get_Name);
     } else {
       return result;
     }
-    return found ? assignOut(column, ComPtr<IQERowsetColumn>(item(*found))) : report(DISP_E_BADINDEX);
+    return found ? assignOut(column, ComPtr<IQERowsetColumn>(item(*found)))
+                 : report(DISP_E_BADINDEX, noSuchColumn, name);
   });
 }
 

@@ -201,7 +201,8 @@ bool CQERowset::followParent() {
   parentTest_.reset();
   // What the source has tested isn't tested again: it may compare texts in another way.
   const bool isTested =
-      *lookup == RowsByKey::Unknown && source_->restrictTo({!parent_.expired(), isForSource ? criteria : nullptr});
+      *lookup == RowsByKey::Unknown &&
+      source_->restrictTo({!parent_.expired(), isForSource ? criteria : nullptr}) == Restriction::Exact;
   if (criteria && !isTested) parentTest_.emplace(compile((isForSource ? build(false) : criteria).get(), nullptr));
   knowsParentRow_ = true;
   return true;

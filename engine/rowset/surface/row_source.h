@@ -41,6 +41,13 @@ struct ParentLink {
   std::uint32_t maximumRows = 0;           // more aren't read; 0: no limit
 };
 
+// Which rows a source gives while it is restricted to those of the parent's current row.
+enum class Restriction {
+  None,   // any: the rowset tests each
+  Rough,  // those that the source takes for its rows: the rowset tests them, too
+  Exact,  // the same, and the source knows best
+};
+
 // The value that a column must have in the rows that belong to the parent's current row.
 struct KeyValue {
   std::size_t column;
@@ -51,6 +58,11 @@ struct KeyValue {
 struct NextKeys {
   class RowSource* rows = nullptr;
   std::span<const std::size_t> columns = {};
+};
+
+struct RowsAhead {
+  std::size_t count = 0;
+  bool isCut = false;  // more rows follow, but would take too much time or memory
 };
 
 enum class RowsByKey {
@@ -105,9 +117,8 @@ class RowSource {
   // Whether hosts are told by S_FALSE, or an error, that there is no row; otherwise only by EOF.
   virtual bool reportsNoRow() const { return true; }
 
-  // Asks for the rows of the parent's current row, from the next move to the first or last row on. True: the source
-  // gives no other rows. False: the rowset is to test each row.
-  virtual bool restrictTo(const ParentLink&) { return false; }
+  // Asks for the rows of the parent's current row, from the next move to the first or last row on.
+  virtual Restriction restrictTo(const ParentLink&) { return Restriction::None; }
   // Whether findRows can take the place of restrictTo where the links ask for equal values.
   virtual bool findsRowsByKey() const { return false; }
   // Whether the source takes texts for equal only if they have the same letters, and each of its columns ignores the
@@ -137,9 +148,9 @@ class RowSource {
   // Starts behind the current row and leaves the last one current; fewer rows than the maximum are the end.
   virtual std::size_t readRows(std::span<const std::size_t> columns, std::size_t maximum, std::vector<Variant>& values);
 
-  // A preview: appends the values of the given columns in rows that are likely to follow, and gives the number of rows.
-  // The current row stays. Fewer rows than the maximum mean that the end is near.
-  virtual std::size_t readAhead(std::span<const std::size_t>, std::size_t, std::vector<Variant>&) { return 0; }
+  // A preview: appends the values of the given columns in rows that are likely to follow. The current row stays. Fewer
+  // rows than the maximum mean that the end is near, unless they are cut.
+  virtual RowsAhead readAhead(std::span<const std::size_t>, std::size_t, std::vector<Variant>&) { return {}; }
 
   // A bookmark is a number that is good until the source closes. Both throw for one that isn't.
   virtual std::int32_t bookmark();

@@ -121,7 +121,7 @@ class CQETable final : public EngineTreeObject<IQETable, Persistent> {
   ComPtr<CQEParameter> addParameter(ParameterDescription parameter);
   // Its command's rows, run for the caller alone. Null for a table without a command, or with one that may change
   // something and has run already.
-  ComPtr<IQERowset> runCommand(const VARIANT& bindings, const VARIANT& parameterValues);
+  ComPtr<IQERowset> runCommand(const VARIANT& bindings, const VARIANT& parameterValues, QEOpenRowsetOptionEnum options);
   const std::u16string& sourceName() const;  // by which the driver knows it
   const std::u16string& aliasInCommands() const { return table_.alias.empty() ? table_.name : table_.alias; }
   // Whether a query takes both objects for one table, as a loaded one and the listed one, unless it links them with
@@ -160,13 +160,14 @@ class CQETable final : public EngineTreeObject<IQETable, Persistent> {
 
   bool canHandleParameterizedCommand() const;
   // Its own, or one that is opened for the rows or the columns alone.
-  ComPtr<IQERowset> openRowset(const VARIANT& bindings, const VARIANT& parameterValues, bool forRows);
+  ComPtr<IQERowset> openRowset(const VARIANT& bindings, const VARIANT& parameterValues, QEOpenRowsetOptionEnum options);
 
   std::int32_t resyncDescription();
   std::int32_t resyncFields(IQEParameterValues* parameterValues);
   std::int32_t resyncParameters();
   std::int32_t resyncIndexes();
-  ComPtr<IQERowset> openCommand(const VARIANT& bindings, const VARIANT& parameterValues, bool forRows);
+  ComPtr<IQERowset> openCommand(const VARIANT& bindings, const VARIANT& parameterValues,
+                                QEOpenRowsetOptionEnum options);
   std::int32_t resyncRowsetFields(IQEParameterValues* parameterValues);
 
   IQERowset* const rowset_;  // whose table this is: its parent in the object tree; otherwise null

@@ -1,3 +1,5 @@
+#include <tvplatform/text.h>
+
 #include "engine/opening/opening_fixture.h"
 
 namespace tv {
@@ -90,6 +92,62 @@ TEST_F(QueryRowsets, ComeWholeHoweverLateTheFirstTableOpens) {
       EXPECT_EQ(remainingRows(rowset.get()).size(), 3u) << pending << (isSorted ? " times, sorted" : " times");
     }
   }
+}
+
+// As the rows of a source that tests no keys, where other records don't decide on what it computes.
+TEST_F(QueryRowsets, ReadTheSecondTableOnceForAllRowsOfTheFirst) {
+  constexpr std::int32_t count = 100;
+  Script::Table many{u"Many", {{u"r", QEInt32sValue}, {u"f", QEInt32sValue}}, {}};
+  for (std::int32_t i = 0; i < count; ++i) many.rows.push_back({Variant(i), Variant(i)});
+  driver->tables.push_back(many);
+  many.name = u"Others";
+  driver->tables.push_back(many);
+  std::ptrdiff_t reads = 0;
+  driver->onRead = [&](std::uint32_t, bool) { ++reads; };
+  for (const bool canSelect : {false, true}) {  // also where it doesn't, though it says so
+    driver->info[DbInfo_CanPushDownSelection] = canSelect;
+    connections.clear();
+    for (const char16_t* formula : {u"", u"r * 2", u"SUM(r) OVER ()", u"RANDOM()"}) {
+      const std::u16string_view text = formula;
+      info = make<CQEQueryInfo>(session->sessionLink());
+      link(field(u"Many", u"r"), field(u"Others", u"r"));
+      require({field(u"Many", u"r"), field(u"Others", u"r")});
+      ComPtr<IQEExpressionField> computed;
+      if (!text.empty()) {
+        connections[u"Others"]->CreateExpressionField(Bstr(text).get(), Bstr(u"f").get(), QEInt32sValue, 4, 0, 0,
+                                                      computed.put());
+        require({computed});
+      }
+      reads = 0;
+      ASSERT_EQ(open(QEOpenRowset_CreateComposite), S_OK);
+      EXPECT_EQ(remainingRows(rowset.get()).size(), std::size_t{count}) << toUtf8(text);
+      if (canSelect) continue;
+      EXPECT_EQ(reads < 10 * count, text.empty() || text == u"r * 2") << toUtf8(text);
+    }
+  }
+}
+
+TEST_F(QueryRowsets, ComeAtOnceHoweverSlowlyTheFirstTableIsRead) {
+  Script::Table slow{u"Slow", {{u"r", QEInt32sValue}}, {}};
+  for (std::int32_t i = 0; i < 10'000; ++i) slow.rows.push_back({Variant(i)});
+  driver->tables.push_back(std::move(slow));
+  int reads = 0;
+  driver->onRead = [&](std::uint32_t, bool) {
+    ++reads;
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  };
+  driver->info[DbInfo_CanPushDownSelection] = 1;
+  const auto itsConnection = secondConnection();
+  ASSERT_EQ(itsConnection->Open(QEOpenConnection_Default), S_OK);
+  ComPtr<IQETable> lookedUp;  // for the keys of many rows at once
+  const Bstr name(u"Adopted");
+  itsConnection->MakeTable(name.get(), nullptr, name.get(), nullptr, QETableType_BaseTable, VARIANT_TRUE,
+                           lookedUp.put());
+  require({field(u"Slow", u"r"), makeField(lookedUp, u"c")});
+  link(field(u"Slow", u"r"), makeField(lookedUp, u"r"));
+  ASSERT_EQ(open(QEOpenRowset_CreateComposite), S_OK);
+  EXPECT_EQ(rowset->MoveNext(), S_OK);
+  EXPECT_LT(reads, 1'000);
 }
 
 // Its rows would be missing.

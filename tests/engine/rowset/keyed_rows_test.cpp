@@ -98,6 +98,7 @@ TEST_F(KeyedRowsTest, FindsWhatItsSourceTakesForEqual) {
   const struct {
     QEValueTypeEnum type;
     std::vector<Variant> wanted, rows;
+    QEValueTypeEnum wantedType = QEUnknownValue;  // where it is another one
   } cases[] = {
       {QEInt32sValue,
        {Variant(1), Variant(2), null, Variant(4), Variant(1)},
@@ -118,11 +119,26 @@ TEST_F(KeyedRowsTest, FindsWhatItsSourceTakesForEqual) {
       {QEDatetimeValue, {day, noon, null}, {noon, day, noon}},
       {QETimeValue, {Variant::fromDate(0.5), noon, day}, {noon, Variant::fromDate(0.5), Variant::fromDate(0.25)}},
       {QEBooleanValue, {Variant(true), Variant(false)}, {Variant(true), Variant(false), Variant(true)}},
+      {QEInt32sValue,
+       {Variant(u"1"), Variant(u" 2"), Variant(u"1.5"), Variant(u"2.0"), Variant(u"two"), Variant(u""), null},
+       {Variant(2), Variant(1), null, Variant(0)},
+       QEStringValue},
+      {QEStringValue,
+       {Variant(1.0), Variant(2.5), Variant(0.0), Variant(-3.0)},
+       {Variant(u"1"), Variant(u"2.50"), Variant(u"2.5"), Variant(u"1.0"), Variant(u""), Variant(u"-3")},
+       QENumberValue},
+      {QEDecimalValue, {Variant(0.3), Variant(2.0)}, {decimal(30, 2), decimal(2), decimal(3, 1)}, QENumberValue},
+      {QEDateValue, {Variant(u"2026/01/31 00:00:00.00"), Variant(u"soon")}, {day, noon, day}, QEStringValue},
+      {QEStringValue, {day, noon}, {Variant(VariantToString(day)), Variant(u"soon")}, QEDatetimeValue},
   };
   for (const auto& test : cases) {
+    const auto open = [&] {
+      const QEValueTypeEnum wantedType = test.wantedType == QEUnknownValue ? test.type : test.wantedType;
+      KeyedRowsTest::open(keys(wantedType, test.wanted), keys(test.type, test.rows));
+    };
     for (const std::optional<bool> isCaseSensitive :
          {std::optional<bool>(), std::optional(true), std::optional(false)}) {
-      open(test.type, test.wanted, test.rows);
+      open();
       childData.isCaseSensitive = isCaseSensitive;
       attach(std::make_unique<MemoryRows>(childData));
       const std::vector<Values> expected = found();
@@ -132,7 +148,7 @@ TEST_F(KeyedRowsTest, FindsWhatItsSourceTakesForEqual) {
                                            {.patience = onlyFetching},
                                            {.bytes = 1, .patience = onlyLookUps},
                                            {.bytes = 1, .patience = onlyFetching}}) {
-        open(test.type, test.wanted, test.rows);
+        open();
         childData.isCaseSensitive = isCaseSensitive;
         attachKeyedRows(limits);
         EXPECT_EQ(found(), expected) << "type " << test.type << " with " << limits.bytes << " bytes, patience "
@@ -140,7 +156,7 @@ TEST_F(KeyedRowsTest, FindsWhatItsSourceTakesForEqual) {
         EXPECT_EQ(found(), expected) << "again";
       }
       if (isCaseSensitive) continue;
-      open(test.type, test.wanted, test.rows);
+      open();
       attachOnlySource({.bytes = 1});
       EXPECT_EQ(found(), expected) << "type " << test.type << " of the only source";
     }
@@ -188,11 +204,13 @@ TEST_F(KeyedRowsTest, FindsTheRowsOfRandomKeysAsItsSourceDoes) {
     };
     const MemoryRows::Data parents = rows(), children = rows();
     const bool isCaseSensitive = number(1) == 0, comparesByLetter = number(1) == 0;
+    const Restriction restriction = number(1) == 0 ? Restriction::Exact : Restriction::Rough;
     std::vector<Values> expected;
     for (const double patience : {-1.0, onlyLookUps, onlyFetching}) {
       open(parents, children);
       childData.isCaseSensitive = isCaseSensitive;
       childData.comparesTextsByLetter = comparesByLetter;
+      childData.restriction = restriction;
       if (patience < 0) attach(std::make_unique<MemoryRows>(childData));
       else attachKeyedRows({.bytes = number(1) == 0 ? 1u : 1u << 20, .patience = patience});
       if (patience < 0) expected = found();
@@ -224,6 +242,24 @@ TEST_F(ManyKeys, AreLookedUpAtOnce) {
   attachKeyedRows({.patience = onlyLookUps});
   EXPECT_EQ(found(), expected);
   EXPECT_LE(childData.walks, 20);
+}
+
+TEST_F(ManyKeys, OfAnotherKindAreLookedUpAtOnceOrFound) {
+  for (const bool areNumbersWanted : {false, true}) {
+    for (const double patience : {onlyLookUps, onlyFetching}) {
+      open(u"", u"");
+      MemoryRows::Data wanted = parentData, rows = childData;
+      MemoryRows::Data& numbers = areNumbersWanted ? wanted : rows;
+      numbers.fields[1].type = QEInt32sValue;
+      for (auto& row : numbers.rows) row[1] = Variant(VariantGetInt32(row[1]));
+      rows.queryFields.clear();
+      KeyedRowsTest::open(std::move(wanted), std::move(rows));
+      childData.isCaseSensitive = false;
+      attachKeyedRows({.patience = patience});
+      EXPECT_EQ(found(), expected);
+      EXPECT_LE(childData.walks, 20);
+    }
+  }
 }
 
 TEST_F(ManyKeys, AreLookedUpOneByOneWhereTheSourceTakesNoLists) {

@@ -19,7 +19,8 @@ class MemoryRows final : public RowSource, private RowValues {
     std::vector<ComPtr<IQEField>> queryFields{};  // in place of the others
     bool canScroll = true;
     RowConditions conditions{};
-    std::optional<bool> isCaseSensitive{};  // how it tests links itself, if it does
+    std::optional<bool> isCaseSensitive{};         // how it tests links itself, if it does
+    Restriction restriction = Restriction::Exact;  // while it does
     bool comparesTextsByLetter = false;
     int pendingStates = 0;                                  // so many questions are answered by Opening
     std::optional<QEException> openFailure{};               // after them
@@ -56,16 +57,16 @@ class MemoryRows final : public RowSource, private RowValues {
 
   bool canScroll() const override { return data_.canScroll; }
   bool comparesTextsByLetter() override { return data_.comparesTextsByLetter; }
-  bool restrictTo(const ParentLink& parent) override {
+  Restriction restrictTo(const ParentLink& parent) override {
     data_.parent = parent;
     test_.reset();
-    if (!data_.isCaseSensitive || !parent.criteria) return false;
+    if (!data_.isCaseSensitive || !parent.criteria) return Restriction::None;
     const auto resolve = [&](IQEField* field) -> FieldSource {
       return static_cast<std::size_t>(std::ranges::find(data_.queryFields, ComPtr<IQEField>(field)) -
                                       data_.queryFields.begin());
     };
     test_.emplace(parent.criteria.get(), resolve, *data_.isCaseSensitive);
-    return true;
+    return data_.restriction;
   }
   RowConditions conditions() override { return data_.conditions; }
 
@@ -89,12 +90,12 @@ class MemoryRows final : public RowSource, private RowValues {
     value = data_.rows.at(position_ - 1).at(column);
   }
 
-  std::size_t readAhead(std::span<const std::size_t> columns, std::size_t maximum,
-                        std::vector<Variant>& values) override {
+  RowsAhead readAhead(std::span<const std::size_t> columns, std::size_t maximum,
+                      std::vector<Variant>& values) override {
     const std::size_t count = std::min(maximum, static_cast<std::size_t>(last() - std::min(position_, last())));
     for (std::size_t i = 0; i < count; ++i)
       for (const std::size_t column : columns) values.push_back(data_.rows[position_ + i][column]);
-    return count;
+    return {count};
   }
 
   std::int32_t bookmark() override { return position_; }

@@ -1,0 +1,12 @@
+#pragma once
+
+#include <string_view>
+
+namespace tv {
+
+// Whether a formula is known to take the values of one record and nothing else, so that it gives the same whichever
+// other records are read, and whenever. False for summaries, functions over a window of records, queries within it, the
+// time, random numbers, and all functions that aren't known here.
+bool IsRecordFormula(std::u16string_view formula);
+
+}  // namespace tv
