@@ -240,8 +240,17 @@ TableName Catalogue::patternOf(const TableName& name) const {
   return {patternOf(name.catalog), patternOf(name.schema), patternOf(name.name)};
 }
 
+std::u16string Catalogue::currentCatalog() const {
+  if (!levels_.hasCatalogs) return {};
+  if (!source_->isMariaDbOrMySql()) return source_->text(SQL_DATABASE_NAME);
+  Statement statement(source_);  // where there is none, its driver has a name for it
+  statement.prepare(u"SELECT DATABASE()");
+  statement.execute();
+  return statement.fetch() ? textOr(statement.text(1)) : std::u16string();
+}
+
 std::vector<TableName> Catalogue::fullNames(TableName name) const {
-  if (levels_.hasCatalogs && name.catalog.empty()) name.catalog = source_->text(SQL_DATABASE_NAME);
+  if (name.catalog.empty()) name.catalog = currentCatalog();
   if (!source_->isPostgres() || !name.schema.empty()) return {std::move(name)};
   std::vector<TableName> names;
   Statement statement(source_);

@@ -64,6 +64,7 @@ class Catalogue {
     std::u16string description;
   };
 
+  std::u16string currentCatalog() const;  // empty where there is none
   // What a name stands for, as in a command: the first of these that there is.
   std::vector<TableName> fullNames(TableName name) const;
   TableName nameOf(const DbTableInfo& table) const;

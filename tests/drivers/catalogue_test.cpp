@@ -230,6 +230,15 @@ TEST_F(DriverCatalogue, FindsAPlainNameWhereCommandsDo) {
   EXPECT_EQ(countFields(table(u"customers")), 4u);
   if (isMariaDb()) {
     EXPECT_EQ(countFields(table(u"CUSTOMERS")), 4u);
+    // Where the logon names no database, it may be any.
+    std::u16string text = connectionString();
+    const std::size_t database = text.find(u"Database=");
+    text.erase(database, text.find(u';', database) - database + 1);
+    std::optional<Owned<DbLogonInfo>> returned;
+    DbHandle anywhere = 0;
+    expectNoError(driver_->DbLogonServer(*logonTo(text), returned, false, u"", anywhere, &error_));
+    expectNoError(driver_->DbFetchTableInfo(anywhere, u"remote", {}, missing, &error_));
+    expectNoError(driver_->DbLogoffServer(anywhere, &error_));
   }
   if (isPostgres()) {
     run(u"SET search_path = elsewhere, public");

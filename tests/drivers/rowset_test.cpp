@@ -223,6 +223,24 @@ TEST_F(DriverRowsets, GroupsAreFoundByTheirIndex) {
   EXPECT_LT(rowsRead() - before, 200);
 }
 
+TEST_F(DriverRowsets, GroupsOfColumnsWithOneName) {
+  if (isMariaDb()) run(u"SET SESSION sql_mode = 'ONLY_FULL_GROUP_BY'");
+  makeNumbers(3);
+  makeTable(u"others", u"n INTEGER");
+  run(u"INSERT INTO others VALUES (1), (2)");
+  QueryDefinition query;
+  const auto n = field(query.addTable(u"numbers"), u"n");
+  const auto other = field(query.addTable(u"others"), u"n");
+  for (const auto& each : {&n, &other}) {
+    query.select(*each);
+    query.groupBy(*each);
+  }
+  query.having(criterion(n, greater, number(1)));
+  DbHandle rowset = 0;
+  expectNoError(driver_->DbExecuteQuery(connection_, 2, &*query, nullptr, u"", {}, rowset, nullptr, &error_));
+  EXPECT_EQ(readAll(rowset).size(), 4u);
+}
+
 // As when a parent's rows are read while its children's are, of which one may fail.
 TEST_F(DriverRowsets, SeveralAtATime) {
   constexpr int count = 5000;

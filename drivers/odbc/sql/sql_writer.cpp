@@ -4,6 +4,8 @@
 #include <tvqe/tables.h>
 
 #include <algorithm>
+#include <map>
+#include <set>
 #include <span>
 
 #include "driverkit/driver.h"
@@ -331,11 +333,14 @@ std::u16string QueryWriter::having(std::span<const DbFieldInfo* const> shown) {
   if (!query_.groupSelection) return {};
   if (dialect_.losesGroups && !groupBy().empty()) {
     // MariaDB finds the columns here that the query shows, and can use their indexes. Others it doesn't always find, or
-    // takes for one of these.
-    std::vector<std::u16string> columns;
+    // takes for one of these, and so it does with two of one name.
+    std::map<std::u16string, std::set<std::u16string>> columnsByName;
     for (const DbFieldInfo* field : shown)
       if (field->fieldKind == DbFieldKind_Database && !field->summaryOperation)
-        columns.push_back(expressions_.field(*field));
+        columnsByName[toLower(textOf(field->name))].insert(expressions_.field(*field));
+    std::vector<std::u16string> columns;
+    for (const auto& [name, namesakes] : columnsByName)
+      if (namesakes.size() == 1) columns.push_back(*namesakes.begin());
     expressions_.summarizeAllBut(std::move(columns));
   }
   std::u16string conditions = conditions_.criteria(*query_.groupSelection);
