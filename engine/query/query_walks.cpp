@@ -106,12 +106,4 @@ std::vector<ComPtr<IQETable>> CollectQueryTables(const QueryParts& query, bool i
   return tables.objects();
 }
 
-void AddReferredTables(const QueryParts& query, UniqueObjects<IQETable>& tables) {
-  for (const auto& table : CollectQueryTables(query, true)) tables.add(table);
-  for (std::size_t i = 0; i < query.links->size(); ++i) {
-    AddFieldTables(ask(query.links->item(i), &IQELink::get_FromField).get(), tables);
-    AddFieldTables(ask(query.links->item(i), &IQELink::get_ToField).get(), tables);
-  }
-}
-
 }  // namespace tv

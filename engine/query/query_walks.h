@@ -34,8 +34,6 @@ void CollectRangeInfoFields(IQERangeInfoNode* criteria, FieldSet& fields, bool i
 FieldSet CollectReadFields(const QueryParts& query);
 // The tables of these fields, then those that only its join tree names.
 std::vector<ComPtr<IQETable>> CollectQueryTables(const QueryParts& query, bool includeJoinInfoTables);
-// These, and those that it names by its links alone.
-void AddReferredTables(const QueryParts& query, UniqueObjects<IQETable>& tables);
 // Whether its table hasn't got the parameter any more. A procedure can't run with one that it has lost.
 bool isLost(IQEParameter* parameter);
 // Those that one field of any kind reads from.

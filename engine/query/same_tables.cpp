@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <compare>
+#include <map>
 #include <set>
+#include <span>
 #include <string_view>
 
 #include "query/query_walks.h"
@@ -47,6 +49,20 @@ std::vector<NamedTable> sortByName(const std::vector<ComPtr<IQETable>>& tables) 
   return named;
 }
 
+// All objects of one name, where there are several.
+using Namesakes = std::span<const NamedTable>;
+
+std::vector<Namesakes> findNamesakes(const std::vector<NamedTable>& named) {
+  std::vector<Namesakes> found;
+  for (auto first = named.begin(); first != named.end();) {
+    const auto end =
+        std::find_if_not(first, named.end(), [&](const NamedTable& each) { return each.isNamedAs(*first); });
+    if (end - first > 1) found.emplace_back(first, end);
+    first = end;
+  }
+  return found;
+}
+
 // Pairs of tables that a link joins directly.
 class LinkedTables {
  public:
@@ -74,29 +90,103 @@ class LinkedTables {
 
 std::vector<TableObjects> findSameTables(const std::vector<ComPtr<IQETable>>& tables, const CQELinks& links) {
   const std::vector<NamedTable> named = sortByName(tables);
-  const auto areNamedAlike = [](const NamedTable& a, const NamedTable& b) { return a.isNamedAs(b); };
-  auto next = std::ranges::adjacent_find(named, areNamedAlike);
-  if (next == named.end()) return {};
+  const std::vector<Namesakes> allNamesakes = findNamesakes(named);
+  if (allNamesakes.empty()) return {};
 
   const LinkedTables linked(links);
   std::vector<TableObjects> found;
-  while (next != named.end()) {
-    const NamedTable& first = *next;
+  for (const Namesakes namesakes : allNamesakes) {
     std::vector<std::vector<const NamedTable*>> groups;
-    for (; next != named.end() && next->isNamedAs(first); ++next) {
+    for (const NamedTable& next : namesakes) {
       const auto group = std::ranges::find_if(groups, [&](const auto& members) {
         return std::ranges::all_of(members, [&](const NamedTable* member) {
-          return member->table->isSameAs(*next->table) && !linked.contain(member->table, next->table);
+          return member->table->isSameAs(*next.table) && !linked.contain(member->table, next.table);
         });
       });
-      if (group == groups.end()) groups.push_back({&*next});
-      else group->push_back(&*next);
+      if (group == groups.end()) groups.push_back({&next});
+      else group->push_back(&next);
     }
     for (const auto& members : groups) {
       TableObjects& objects = found.emplace_back();
       for (const NamedTable* const member : members) objects.push_back(member->position);
     }
-    next = std::adjacent_find(next, named.end(), areNamedAlike);
+  }
+  return found;
+}
+
+QueryTables referredTables(const QueryParts& query) {
+  UniqueObjects<IQETable> tables;
+  for (const auto& table : CollectQueryTables(query, true)) tables.add(table);
+  for (std::size_t i = 0; i < query.links->size(); ++i) {
+    AddFieldTables(ask(query.links->item(i), &IQELink::get_FromField).get(), tables);
+    AddFieldTables(ask(query.links->item(i), &IQELink::get_ToField).get(), tables);
+  }
+  return {tables.objects(), query.links};
+}
+
+std::vector<std::vector<ComPtr<CQETable>>> findSharedTables(const std::vector<QueryTables>& queries) {
+  // What a query takes for one table is in one group there.
+  using GroupsByQuery = std::map<std::size_t, std::size_t>;
+  UniqueObjects<IQETable> all;
+  std::map<const CQETable*, GroupsByQuery> groupsOf;
+  for (std::size_t query = 0; query < queries.size(); ++query) {
+    const auto& [tables, links] = queries[query];
+    const auto groupOf = [&](std::size_t i) -> std::size_t& {
+      return groupsOf[engineObjectPointer<CQETable>(tables[i].get())][query];
+    };
+    for (std::size_t i = 0; i < tables.size(); ++i) {
+      all.add(tables[i]);
+      groupOf(i) = i;
+    }
+    for (const TableObjects& objects : findSameTables(tables, *links))
+      for (const std::size_t i : objects) groupOf(i) = objects.front();
+  }
+
+  struct Shared {
+    std::vector<const NamedTable*> objects;
+    GroupsByQuery groups;
+
+    bool isApartFrom(const Shared& other) const {
+      return std::ranges::any_of(groups, [&](const auto& own) {
+        const auto found = other.groups.find(own.first);
+        return found != other.groups.end() && found->second != own.second;
+      });
+    }
+    bool isInGroupWith(const Shared& other) const {
+      return std::ranges::any_of(groups, [&](const auto& own) { return other.groups.contains(own.first); });
+    }
+    bool isSameAs(const Shared& other) const {
+      return std::ranges::all_of(objects, [&](const NamedTable* own) {
+        return std::ranges::all_of(other.objects,
+                                   [&](const NamedTable* each) { return own->table->isSameAs(*each->table); });
+      });
+    }
+    void take(Shared& other) {
+      objects.insert(objects.end(), other.objects.begin(), other.objects.end());
+      groups.merge(other.groups);
+    }
+  };
+  const std::vector<NamedTable> named = sortByName(all.objects());
+  std::vector<std::vector<ComPtr<CQETable>>> found;
+  for (const Namesakes namesakes : findNamesakes(named)) {
+    std::vector<Shared> tables;
+    for (const NamedTable& next : namesakes) tables.push_back({{&next}, groupsOf[next.table]});
+    // First as the queries need it, then whatever may be one table besides.
+    for (const auto belongTogether : {&Shared::isInGroupWith, &Shared::isSameAs}) {
+      for (std::size_t first = 0; first < tables.size(); ++first) {
+        for (std::size_t next = first + 1; next < tables.size(); ++next) {
+          if (tables[first].isApartFrom(tables[next]) || !(tables[first].*belongTogether)(tables[next])) continue;
+          tables[first].take(tables[next]);
+          tables.erase(tables.begin() + static_cast<std::ptrdiff_t>(next));
+          next = first;  // it may belong together with more now
+        }
+      }
+    }
+    for (const Shared& table : tables) {
+      auto& objects = found.emplace_back();
+      for (const NamedTable* const object : table.objects)
+        objects.push_back(engineObject<CQETable>(all.objects()[object->position].get()));
+    }
   }
   return found;
 }

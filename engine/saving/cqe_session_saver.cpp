@@ -6,6 +6,7 @@
 #include "core/variants.h"
 #include "query/cqe_query_info.h"
 #include "query/query_walks.h"
+#include "query/same_tables.h"
 #include "session/cqe_session.h"
 
 namespace tv {
@@ -25,18 +26,16 @@ void addObject(SaveState& state, const VARIANT& value) {
 
 // Whichever of the objects refer to a table, it is saved as one.
 void uniteSameTables(SaveState& state, const SafeArrayElements& objects) {
-  UniqueObjects<IQETable> tables;
-  const auto links = make<CQELinks>(state.session().sessionLink());
+  std::vector<QueryTables> queries;
+  UniqueObjects<IQETable> others;
   for (const VARIANT& value : objects) {
     IUnknown* const object = VariantGetInterface(value);
-    if (auto* const info = engineObjectPointer<CQEQueryInfo>(object)) {
-      AddReferredTables(info->parts(), tables);
-      for (std::size_t i = 0; i < info->parts().links->size(); ++i) links->addObject(info->parts().links->item(i));
-    }
-    AddFieldTables(query<IQEField>(object).get(), tables);
-    tables.add(query<IQETable>(object));
+    if (auto* const info = engineObjectPointer<CQEQueryInfo>(object)) queries.push_back(referredTables(info->parts()));
+    AddFieldTables(query<IQEField>(object).get(), others);
+    others.add(query<IQETable>(object));
   }
-  state.uniteSameTables(tables.objects(), *links);
+  queries.push_back({others.objects(), make<CQELinks>(state.session().sessionLink())});
+  state.uniteSameTables(queries);
 }
 
 void addObjects(SaveState& state, const VARIANT& objects) {

@@ -3,7 +3,7 @@
 #include "criteria/cqe_sort_field.h"
 #include "query/cqe_query_info.h"
 #include "query/cqe_query_options.h"
-#include "query/query_walks.h"
+#include "query/same_tables.h"
 #include "saving/saved_record.h"
 #include "session/cqe_session.h"
 
@@ -14,11 +14,7 @@ RecordKind CQEQueryInfo::recordKind() const { return {tag::queryInfo, 2305}; }
 Persistent* CQEQueryInfo::savedWithin() { return sessionOf(*this); }
 
 void CQEQueryInfo::keep(SavedRecord& record) {
-  if (record.isPreparing()) {
-    UniqueObjects<IQETable> tables;
-    AddReferredTables(parts_, tables);
-    record.uniteSameTables(tables.objects(), *parts_.links);
-  }
+  if (record.isPreparing()) record.uniteSameTables({referredTables(parts_)});
 
   const auto keepItems = [&]<class Item>(const ListKind& kind, auto& collection, std::type_identity<Item>) {
     record.parts(

@@ -59,6 +59,10 @@ std::uint32_t SaveState::add(Persistent& object, bool isIncluded) {
         if (Persistent& saved = savedAmong(members->second, object); &saved != &object) {
           const std::uint32_t id = add(saved);
           setId(object, id);
+          // What a listed field says is the latest.
+          const auto* const table = dynamic_cast<CQETable*>(container);
+          if (dynamic_cast<CQEDatabaseField*>(&object) && table && table->placeInFile().file == 0)
+            latest_.insert_or_assign(&saved, ComPtr<Persistent>(&object));
           return id;
         }
       }
@@ -87,12 +91,8 @@ std::uint32_t SaveState::add(Persistent& object, bool isIncluded) {
   return id;
 }
 
-void SaveState::uniteSameTables(const std::vector<ComPtr<IQETable>>& tables, const CQELinks& links) {
-  for (const TableObjects& positions : findSameTables(tables, links)) {
-    std::vector<ComPtr<CQETable>> objects;
-    for (const std::size_t i : positions) objects.push_back(engineObject<CQETable>(tables[i].get()));
-    takeAsOne(objects);
-  }
+void SaveState::uniteSameTables(const std::vector<QueryTables>& queries) {
+  for (const auto& objects : findSharedTables(queries)) takeAsOne(objects);
 }
 
 void SaveState::takeAsOne(const std::vector<ComPtr<CQETable>>& objects) {
@@ -169,9 +169,17 @@ std::vector<Persistent*> SaveState::contentsOf(std::uint32_t owner, const Persis
   std::vector<Persistent*> saved;
   saved.reserve(items.size());
   std::ranges::copy_if(items, std::back_inserter(saved), [&](const Persistent* item) { return idOf(*item) != 0; });
+  addContents(owner, kind, saved);
+  if (!latest_.empty())
+    for (Persistent*& item : saved)
+      if (const auto latest = latest_.find(item); latest != latest_.end()) item = latest->second.get();
+  return saved;
+}
 
+// Those that aren't among the saved ones yet.
+void SaveState::addContents(std::uint32_t owner, const PersistTag& kind, std::vector<Persistent*>& saved) {
   const auto contents = contents_.find(owner);
-  if (contents == contents_.end()) return saved;
+  if (contents == contents_.end()) return;
   const std::unordered_set<const Persistent*> listed(saved.begin(), saved.end());
   // What is written isn't held any longer, so it leaves.
   std::erase_if(contents->second, [&](Persistent* object) {
@@ -179,7 +187,6 @@ std::vector<Persistent*> SaveState::contentsOf(std::uint32_t owner, const Persis
     if (!listed.contains(object)) saved.push_back(object);
     return true;
   });
-  return saved;
 }
 
 void SaveState::write(RecordWriter& writer) {

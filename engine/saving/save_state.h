@@ -34,7 +34,7 @@ class SaveState final : public ObjectIds {
   std::uint32_t add(Persistent& object, bool isIncluded = false);
   // Takes in those of the tables that have several objects. These get one id, and so do the columns that several of
   // them have.
-  void uniteSameTables(const std::vector<ComPtr<IQETable>>& tables, const CQELinks& links);
+  void uniteSameTables(const std::vector<QueryTables>& queries);
   std::uint32_t idOf(const Persistent& object) const { return find(object).value_or(0); }  // 0 for one that isn't in it
   std::uint32_t idForReference(const Persistent& object, bool mayComeLater = false) const;
   void write(RecordWriter& writer);
@@ -71,6 +71,7 @@ class SaveState final : public ObjectIds {
   // Those of the items that take part, then further ones of the kind: a table may have lost a field that a query needs.
   std::vector<Persistent*> contentsOf(std::uint32_t owner, const PersistTag& kind,
                                       const std::vector<Persistent*>& items);
+  void addContents(std::uint32_t owner, const PersistTag& kind, std::vector<Persistent*>& saved);
   // Tells a table's fields the ids that are kept for them.
   void numberFields(std::uint32_t table);
   // The object's record begins.
@@ -83,6 +84,7 @@ class SaveState final : public ObjectIds {
   std::unordered_map<std::uint32_t, TakenFields> takenFields_;            // by table: those that don't know their ids
   std::unordered_map<std::uint32_t, std::vector<Persistent*>> contents_;  // by owner: what others refer to
   std::unordered_map<std::uint32_t, Members> membersOfSame_;              // by table: of those with several objects
+  std::unordered_map<const Persistent*, ComPtr<Persistent>> latest_;      // by field: who describes it
   std::unordered_map<const Persistent*, Overtaken> overtaken_;            // objects that a later save took, too
   std::uint32_t finishedNumber_ = 0;  // of a save that is done with; most objects were in the same one
   int depth_ = 0;

@@ -183,9 +183,7 @@ void SavedRecord::loadForwardReference(ValueName name, std::function<void(IUnkno
 
 // ---- Objects within ----
 
-void SavedRecord::uniteSameTables(const std::vector<ComPtr<IQETable>>& tables, const CQELinks& links) {
-  saving_->uniteSameTables(tables, links);
-}
+void SavedRecord::uniteSameTables(const std::vector<QueryTables>& queries) { saving_->uniteSameTables(queries); }
 
 void SavedRecord::include(const std::vector<Persistent*>& items) {
   if (!isPreparing()) return;

@@ -8,7 +8,6 @@
 #include "core/errors.h"
 #include "core/object_base.h"
 #include "core/persistent.h"
-#include "criteria/cqe_link.h"
 #include "session/tables/cqe_fields.h"
 #include "session/tables/table_description.h"
 
@@ -17,6 +16,7 @@ namespace tv {
 class CQESession;
 class LoadState;
 class SaveState;
+struct QueryTables;
 
 // The name of a value: a literal, whose length is known.
 class ValueName {
@@ -150,7 +150,7 @@ class SavedRecord {
   // ---- Objects whose records stand within this one ----
 
   // Takes tables into the save that a query has several objects for.
-  void uniteSameTables(const std::vector<ComPtr<IQETable>>& tables, const CQELinks& links);
+  void uniteSameTables(const std::vector<QueryTables>& queries);
   // Takes part of this object into the save with it. Otherwise only those are saved that others refer to.
   void include(const std::vector<Persistent*>& items);
   // The same for the fields of a table. They refer to nothing, and nobody takes one out of their list: whoever holds

@@ -84,6 +84,7 @@ class SemlarViewSource final : public DataSource {
   RepositoryScope scope() const;  // hold one around calls of the repository
 
   void setInfoId(std::u16string_view id);
+  std::u16string parameterScope() override { return infoId(); }
   std::u16string infoId();  // empty when the connection was disconnected from its view
   // Loads the view once for a logon to the repository: its tables and parameters. Restored from a file, it is only
   // looked at whether it has changed.
@@ -101,8 +102,7 @@ class SemlarViewSource final : public DataSource {
   ComPtr<IViewTableModel> getTableModel();
   DataConnections& dataConnections() { return dataConnections_; }
   ViewTranslation& translation() { return translation_; }
-  // As the host gave them last, the latest first. The host's own list may hold this connection's parameters, and so the
-  // connection.
+  // As the host gave them last. The host's own list may hold this connection's parameters, and so the connection.
   struct ParameterInput {
     std::u16string name;
     Variant value;

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <ranges>
 
 #include "core/cqe_range_value.h"
 #include "core/object_list.h"
@@ -59,7 +58,7 @@ void SemlarViewSource::setConnectionParameterValues(IQEParameterValues* values) 
   if (!values) return;
   parameterInputs_.clear();
   parameterUser_.reset();
-  for (const auto& value : itemsOf<IQEParameterValue>(values) | std::views::reverse)
+  for (const auto& value : itemsOf<IQEParameterValue>(values))
     parameterInputs_.push_back({nameOfParameter(value.get()), ask(value.get(), &IQEParameterValue::get_Value)});
 
   if (view_) openView();

@@ -234,12 +234,10 @@ class Translator {
     return SettleCriteria(criteria.get(), valueOf, isCaseSensitive_, session_.session());
   }
 
-  // The latest that was given by its name. Each connection to the view has another object for the parameter.
   Variant valueOfParameter(IQEParameter* parameter) const {
+    Variant value;
+    if (SUCCEEDED(source_.parameterInputValues->get_Value(Variant(parameter), &value))) return value;
     const std::u16string name = ask(parameter, &IQEParameter::get_Name);
-    const CQEParameterValues& values = *source_.parameterInputValues;
-    for (std::size_t i = values.size(); i-- > 0;)
-      if (nameOfParameter(values.item(i)) == name) return ask(values.item(i), &IQEParameterValue::get_Value);
     for (const auto& input : view_.parameterInputs())
       if (equalNoCase(input.name, name)) return input.value;
     return ask(parameter, &IQEParameter::get_DefaultValue);
@@ -252,9 +250,9 @@ class Translator {
     for (const auto& table : view_.dataConnections().tables()) {
       if (ask(table.get(), &IQETable::get_Type) == QETableType_BaseTable) continue;
       for (const auto& parameter : itemsOf<IQEParameter>(ask(table.get(), &IQETable::get_Parameters).get())) {
-        const auto input = std::ranges::find(view_.parameterInputs(), ask(parameter.get(), &IQEParameter::get_Name),
-                                             &SemlarViewSource::ParameterInput::name);
-        if (input != view_.parameterInputs().end()) target_.parameterInputValues->Add(parameter.get(), input->value);
+        const std::u16string name = ask(parameter.get(), &IQEParameter::get_Name);
+        for (const auto& input : view_.parameterInputs())
+          if (input.name == name) target_.parameterInputValues->Add(parameter.get(), input.value);
       }
     }
   }

@@ -32,7 +32,8 @@ struct IQESession : IQEBase {
   // A new explorer with each call (explorer.h).
   virtual HRESULT get_DatabaseExplorer(IQEExplorer** explorer) = 0;
   // Another connection of the session that reaches the same data, an open one if there is one; E_FAIL when there is
-  // none. It may be another user's, unless `options` is QEMatchConnection_MatchAuthentication. The tables and
+  // none. It may be another user's, unless `options` is QEMatchConnection_MatchAuthentication: then both need the same
+  // user and password, which no file keeps. The tables and
   // expression fields of `connection` move to the match, and a closed match gets its user and password.
   virtual HRESULT FindMatchingConnection(IQEConnection* connection, QEMatchConnectionOptionEnum options,
                                          IQEConnection** match) = 0;

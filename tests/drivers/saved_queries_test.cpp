@@ -461,18 +461,57 @@ TEST_F(ExtendedQueries, AreSavedWithOneTableForListedAndLoadedFields) {
   EXPECT_EQ(rows(), (std::vector<Texts>{{u"Bob", u"2", u"2", u"1", u"1"}, {u"Cid", u"3", u"3", u"1", u"1"}}));
 }
 
-// Nor do two queries of one file have a table each.
+// Queries of one file share their tables, as far as none of them tells these apart.
 TEST_F(ExtendedQueries, ShareTheirTablesInAFile) {
-  SafeArray both(VT_VARIANT, 2);
-  for (int i = 0; i < 2; ++i) {
-    describe();
-    ArrayAccess<Variant>(both.get())[i] = Variant(query.get());
-    ask(hostConnection_.get(), &IQEConnection::get_Tables)->Refresh();
-  }
-  int count = 0;
-  for (const auto& object : savedAndLoaded(*session_.get(), Variant(std::move(both), VT_VARIANT)))
-    if (tv::query<IQETable>(object)) ++count;
-  EXPECT_EQ(count, 2);
+  ComPtr<IQEQueryInfo> queries[2];
+  int tables = 0;
+  const auto reloadBoth = [&] {
+    SafeArray both(VT_VARIANT, 2);
+    for (int i = 0; i < 2; ++i) ArrayAccess<Variant>(both.get())[i] = Variant(queries[i].get());
+    int loaded = tables = 0;
+    for (const auto& object : savedAndLoaded(*session_.get(), Variant(std::move(both), VT_VARIANT))) {
+      if (const auto info = tv::query<IQEQueryInfo>(object)) queries[loaded++] = info;
+      if (const auto table = tv::query<IQETable>(object)) {
+        table->ChangeConnection(hostConnection_.get());
+        ++tables;
+      }
+    }
+  };
+  const auto describeWith = [&](const ComPtr<IQEField>& field) {
+    query.reset();
+    session_->CreateQueryInfo(query.put());
+    show(field);
+    return query;
+  };
+
+  queries[0] = describeWith(field(u"people.name"));
+  ask(hostConnection_.get(), &IQEConnection::get_Tables)->Refresh();
+  queries[1] = describeWith(field(u"people.id"));
+  reloadBoth();
+  EXPECT_EQ(tables, 1);
+
+  ComPtr<IQETable> copy;
+  listed(u"people")->MakeCopy(copy.put());
+  queries[0] = describeWith(fieldOf(copy, u"name"));
+  queries[1] = describeWith(field(u"people.id"));
+  reloadBoth();
+  query = queries[0];
+  show(field(u"people.id"));
+  reloadBoth();
+  query = queries[0];
+  EXPECT_EQ(rows(), (std::vector<Texts>{{u"Ann", u"1"}, {u"Bob", u"2"}, {u"Cid", u"3"}}));
+}
+
+TEST_F(ExtendedQueries, AreSavedWithWhatTheListedFieldSaysNow) {
+  require(listed(u"people"), u"boss");
+  query = reloaded(true);
+  run(u"DROP TABLE people");
+  run(u"CREATE TABLE people (id INTEGER, boss VARCHAR(10), name VARCHAR(10))");
+  run(u"INSERT INTO people VALUES (1, 'A10', 'Ann'), (2, 'B20', 'Bob')");
+  ask(hostConnection_.get(), &IQEConnection::get_Tables)->Refresh();
+  query->put_RangeInfo(condition(field(u"people.boss"), QESelectIfEqual, Variant(u"A10")).get());
+  query = reloaded(true);
+  EXPECT_EQ(rows(), (std::vector<Texts>{{u"A10"}}));
 }
 
 // The original is what the listed table means, whichever is required first. A copy goes by its alias.

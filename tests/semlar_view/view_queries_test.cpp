@@ -217,11 +217,27 @@ TEST_F(ViewQueries, SelectByParameters) {
   connection = match;
   const auto same = itemsOf<IQEParameter>(ask(match.get(), &IQEConnection::get_ConnectionParameters).get()).front();
   const auto inputs = ask(query.get(), &IQEQueryInfo::get_ParameterInputValues);
+  for (int i = 0; i < 2; ++i) {
+    inputs->Add(same.get(), Variant(u"Bob"));
+    EXPECT_EQ(rows(), (Rows{{"3"}, {"4"}}));
+    inputs->Add(who.get(), Variant(u"Ada"));
+    EXPECT_EQ(rows(), (Rows{{"1"}, {"2"}}));
+  }
   inputs->Add(same.get(), Variant(u"Bob"));
-  EXPECT_EQ(rows(), (Rows{{"3"}, {"4"}}));
   EXPECT_EQ(match->SetConnectionParameterValues(inputs.get()), S_OK);
   const auto passed = tv::query<IDiscreteParameterValue>(known.currentValues->items.at(0));
   EXPECT_EQ(VariantGetString(ask(passed.get(), &IParameterValue::get_Value)), u"Bob");
+
+  // One with the same name in another view is another one.
+  MemoryView& stock = repository.addView(u"Stock");
+  stock.addParameter({u"Who"});
+  const auto stockConnection = connectTo(u"Stock");
+  ASSERT_EQ(stockConnection->Open(QEOpenConnection_DesignOnly), S_OK);
+  const auto ofStock =
+      itemsOf<IQEParameter>(ask(stockConnection.get(), &IQEConnection::get_ConnectionParameters).get()).front();
+  inputs->Add(ofStock.get(), Variant(u"Ada"));
+  EXPECT_EQ(rows(), (Rows{{"3"}, {"4"}}));
+  EXPECT_EQ(inputs->Remove(Variant(ofStock.get())), S_OK);
   EXPECT_EQ(inputs->Remove(Variant(same.get())), S_OK);
 
   // One of the values may stand for every row.

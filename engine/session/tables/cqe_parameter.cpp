@@ -19,4 +19,15 @@ HRESULT CQEParameter::Update(IQEParameter* parameter, VARIANT_BOOL* isChanged) {
   });
 }
 
+bool CQEParameter::isSameAs(const CQEParameter& other) const {
+  const auto scopeOf = [](const CQEParameter& parameter) {
+    auto* const connection = dynamic_cast<TableConnection*>(parameter.parent());
+    return connection ? connection->tableSource().parameterScope() : std::u16string();
+  };
+  if (this == &other) return true;
+  if (description_.name != other.description_.name) return false;
+  const std::u16string scope = scopeOf(*this);
+  return !scope.empty() && scope == scopeOf(other);
+}
+
 }  // namespace tv

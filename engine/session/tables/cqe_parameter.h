@@ -84,6 +84,9 @@ class CQEParameter final : public DescribedField<EngineTreeObject<IQEParameter, 
     return put(description_.displayType, type);
   }
 
+  // Each connection to a view has another object for the same parameter.
+  bool isSameAs(const CQEParameter& other) const;
+
   // ---- Saving, defined in saving/ ----
   RecordKind recordKind() const override;
   Persistent* savedWithin() override;

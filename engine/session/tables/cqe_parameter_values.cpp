@@ -5,6 +5,7 @@
 #include "core/driver_values.h"
 #include "core/getters.h"
 #include "core/parameter_description.h"
+#include "session/tables/cqe_parameter.h"
 
 namespace tv {
 
@@ -26,8 +27,12 @@ std::u16string nameOfParameter(IQEParameterValue* value) {
 }
 
 IQEParameterValue* CQEParameterValues::valueFor(IQEParameter* parameter) const {
-  for (std::size_t i = 0; i < size(); ++i)
-    if (isSameObject(parameterOf(item(i)).get(), parameter)) return item(i);
+  const auto* const own = engineObjectPointer<CQEParameter>(parameter);
+  for (std::size_t i = 0; i < size(); ++i) {
+    const auto present = parameterOf(item(i));
+    const auto* const ownPresent = engineObjectPointer<CQEParameter>(present.get());
+    if (own && ownPresent ? own->isSameAs(*ownPresent) : isSameObject(present.get(), parameter)) return item(i);
+  }
   return nullptr;
 }
 

@@ -44,6 +44,8 @@ class TableSource {
   // Either table may be null.
   virtual std::vector<Owned<DbForeignKeyInfo>> fetchForeignKeys(const DbTableInfo* primaryKeyTable,
                                                                 const DbTableInfo* foreignKeyTable) = 0;
+  // What the connection's parameters belong to, where several connections have the same ones.
+  virtual std::u16string parameterScope() { return {}; }
   // Fills in the type of an expression over the tables.
   virtual void parseExpression(DbFieldInfo& expression, std::vector<Owned<DbTableInfo>> tables) = 0;
 
