@@ -25,6 +25,8 @@ Variant MakeDefaultValue(QEValueTypeEnum type);
 Variant ConvertRangeValue(QEValueTypeEnum type, Variant value);
 // The same for what values of the type are compared with: a number that the type can't hold unchanged stays as it is.
 Variant ConvertComparedValue(QEValueTypeEnum type, Variant value);
+// What a text may have behind a date, or not.
+inline constexpr std::u16string_view midnightText = u" 00:00:00";
 
 // Understands one form only, 2003/04/05 06:07:08.09.
 std::optional<DATE> ParseDateTimeText(std::u16string_view text);

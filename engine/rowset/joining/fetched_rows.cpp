@@ -99,7 +99,7 @@ std::optional<bool> FetchedRows::hasKey(StoredRows::Place row, const WantedKey& 
     const VARIANT& wanted = *key.values[i];
     const Variant& value = similarRow_[column.column];
     if (column.keyInRow(value).isSame(key.parts[i])) continue;
-    if (!RowKey::mayEqual(wanted, value, column.type, column.comparesByLetter)) return false;
+    if (!column.mayEqual(wanted, value)) return false;
     if (!column.comparesByLetter || !differInCaseOnly(wanted, value)) return std::nullopt;
     LetterCase& letterCase = letterCases_[i];
     if (!letterCase.isIgnored) onlyUnknown = std::exchange(isUnknown, true) ? nullptr : &letterCase;

@@ -11,16 +11,42 @@
 
 namespace tv {
 
+namespace {
+
+Variant withoutMidnight(const VARIANT& value) {
+  if (value.vt != VT_BSTR) return Variant(value);
+  std::u16string text(view(value.bstrVal));
+  const std::size_t end = text.find_last_not_of(u' ') + 1;  // blanks there mean something to some sources
+  if (std::u16string_view(text).substr(0, end).ends_with(midnightText))
+    text.erase(end - midnightText.size(), midnightText.size());
+  return Variant(text);
+}
+
+}  // namespace
+
 bool KeyColumn::isOfItsKind(const VARIANT& value) const {
+  if (hasDateTexts) return false;
   if (value.vt == ValueTypeToVarType(type)) return true;
   const auto key = keyOf(value);
   return key && key->folded != 0;  // a whole number, which is the same in all types of numbers
 }
 
 void KeyColumn::convert(Variant& value) const {
-  const bool isDateAsText = value.vt == VT_DATE && isText(type);  // which may be written in several ways
-  if (isOfItsKind(value) || type == QEBooleanValue || isDateAsText) return;
+  if (isOfItsKind(value) || type == QEBooleanValue) return;
+  // Only dates are among texts that stand for dates.
+  if (isText(type) && hasDateTexts != (value.vt == VT_DATE && value.date != 0)) throw ResultError(DISP_E_TYPEMISMATCH);
+  Variant number;  // many texts may be none, and exceptions are slow
+  if (isNumber(type) && value.vt == VT_BSTR && FAILED(VariantChangeType(&number, &value, 0, VT_R8))) return;
   value = ConvertComparedValue(type, std::move(value));
+}
+
+std::optional<RowKey> KeyColumn::keyOfDateText(const VARIANT& value) const {
+  return RowKey::of(withoutMidnight(value), type, comparesByLetter);
+}
+
+bool KeyColumn::mayEqual(const VARIANT& wanted, const VARIANT& inRow) const {
+  if (hasDateTexts) return RowKey::mayEqual(wanted, withoutMidnight(inRow), type, comparesByLetter);
+  return RowKey::mayEqual(wanted, inRow, type, comparesByLetter);
 }
 
 RowKey KeyColumn::keyInRow(const Variant& value) const {
@@ -44,7 +70,8 @@ void KeyColumns::describe(std::span<const KeyValue> key, RowSource& source) {
   std::iota(rowColumns_.begin(), rowColumns_.end(), 0);
   for (const KeyValue& part : key) {
     const ComPtr<IQEField>& field = (*fields)[part.column];
-    keyColumns_.push_back({part.column, ask(field.get(), &IQEField::get_DataType, QEUnknownValue), field});
+    const QEValueTypeEnum type = ask(field.get(), &IQEField::get_DataType, QEUnknownValue);
+    keyColumns_.push_back({part.column, type, field, isText(type) && part.value->vt == VT_DATE});
   }
   areSupported_ = std::ranges::all_of(keyColumns_, RowKey::supports, &KeyColumn::type);
   if (std::ranges::none_of(keyColumns_, [](const KeyColumn& column) { return isText(column.type); })) return;

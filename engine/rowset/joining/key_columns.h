@@ -16,13 +16,19 @@ struct KeyColumn {
   std::size_t column;
   QEValueTypeEnum type;
   ComPtr<IQEField> field;
+  // Texts that stand for dates. One at midnight may have its time or not.
+  bool hasDateTexts = false;
   bool comparesByLetter = false;  // see RowSource::comparesTextsByLetter
 
   bool isOfItsKind(const VARIANT& value) const;
   // Gives a wanted value the type in which criteria compare it with the column. Where they do more than that, it stays
   // as it is, and has no key.
   void convert(Variant& value) const;
-  std::optional<RowKey> keyOf(const VARIANT& value) const { return RowKey::of(value, type, comparesByLetter); }
+  std::optional<RowKey> keyOf(const VARIANT& value) const {
+    return hasDateTexts ? keyOfDateText(value) : RowKey::of(value, type, comparesByLetter);
+  }
+  std::optional<RowKey> keyOfDateText(const VARIANT& value) const;
+  bool mayEqual(const VARIANT& wanted, const VARIANT& inRow) const;
   // Of a value in a row of the source, which may be of another type. Throws when it can't be converted.
   RowKey keyInRow(const Variant& value) const;
 };

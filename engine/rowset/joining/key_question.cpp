@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/errors.h"
+#include "core/value_types.h"
 #include "criteria/cqe_range_info_node.h"
 
 namespace tv {
@@ -24,6 +25,12 @@ Variant listOf(std::vector<Variant> values) {
 }
 
 ComPtr<IQERangeInfoNode> isAmong(const SessionLink& session, const KeyColumn& column, std::vector<Variant> values) {
+  if (column.hasDateTexts) {
+    for (std::size_t i = 0, count = values.size(); i < count; ++i) {
+      const std::u16string text(view(values[i].bstrVal));
+      if (text.find(u':') == text.npos) values.emplace_back(text + std::u16string(midnightText));
+    }
+  }
   const auto node = make<CQERangeInfoNode>(session);
   ThrowIfFailed(node->put_Field(column.field.get()));
   ThrowIfFailed(node->put_Operator(QESelectIfEqual));

@@ -53,7 +53,7 @@ Variant formsOf(const Variant& value, IQEField* field) {
   const bool isMidnight = value.vt == VT_DATE && value.date != 0 && value.date == std::trunc(value.date);
   if (!isMidnight || !isText(ask(field, &IQEField::get_DataType, QEUnknownValue))) return value;
   const std::u16string date = VariantToString(value);
-  const std::u16string forms[] = {date, date + u" 00:00:00"};
+  const std::u16string forms[] = {date, date + std::u16string(midnightText)};
   return Variant(StringVectorToSafeArray(forms), VT_BSTR);
 }
 

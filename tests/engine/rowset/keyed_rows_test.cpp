@@ -129,7 +129,11 @@ TEST_F(KeyedRowsTest, FindsWhatItsSourceTakesForEqual) {
        QENumberValue},
       {QEDecimalValue, {Variant(0.3), Variant(2.0)}, {decimal(30, 2), decimal(2), decimal(3, 1)}, QENumberValue},
       {QEDateValue, {Variant(u"2026/01/31 00:00:00.00"), Variant(u"soon")}, {day, noon, day}, QEStringValue},
-      {QEStringValue, {day, noon}, {Variant(VariantToString(day)), Variant(u"soon")}, QEDatetimeValue},
+      {QEStringValue,
+       {day, noon, null, Variant::fromDate(0.5)},
+       {Variant(VariantToString(day)), Variant(u"soon"), Variant(VariantToString(day) + u" 00:00:00"),
+        Variant(VariantToString(noon)), Variant(VariantToString(day) + u" 00:00:00 "), Variant(u"12:00:00")},
+       QEDatetimeValue},
   };
   for (const auto& test : cases) {
     const auto open = [&] {
@@ -245,13 +249,17 @@ TEST_F(ManyKeys, AreLookedUpAtOnce) {
 }
 
 TEST_F(ManyKeys, OfAnotherKindAreLookedUpAtOnceOrFound) {
-  for (const bool areNumbersWanted : {false, true}) {
+  enum Wanted { texts, numbers, dates };
+  for (const Wanted kind : {texts, numbers, dates}) {
     for (const double patience : {onlyLookUps, onlyFetching}) {
       open(u"", u"");
       MemoryRows::Data wanted = parentData, rows = childData;
-      MemoryRows::Data& numbers = areNumbersWanted ? wanted : rows;
-      numbers.fields[1].type = QEInt32sValue;
-      for (auto& row : numbers.rows) row[1] = Variant(VariantGetInt32(row[1]));
+      MemoryRows::Data& others = kind == texts ? rows : wanted;
+      others.fields[1].type = kind == dates ? QEDateValue : QEInt32sValue;
+      const auto dateOf = [](const Variant& text) { return Variant::fromDate(40'000 + VariantGetInt32(text)); };
+      for (auto& row : others.rows) row[1] = kind == dates ? dateOf(row[1]) : Variant(VariantGetInt32(row[1]));
+      for (std::size_t i = 0; kind == dates && i < rows.rows.size(); ++i)
+        rows.rows[i][1] = Variant(VariantToString(dateOf(rows.rows[i][1])) + (i % 2 ? u" 00:00:00" : u""));
       rows.queryFields.clear();
       KeyedRowsTest::open(std::move(wanted), std::move(rows));
       childData.isCaseSensitive = false;
