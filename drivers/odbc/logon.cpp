@@ -122,7 +122,7 @@ void Logon::addProperties(const DbPropertyCollection& properties) {
   }
 }
 
-void Logon::add(std::u16string_view name, std::u16string_view text) {
+void Logon::add(std::u16string_view name, std::u16string_view text, bool isNative) {
   name = trim(name);
   const std::u16string_view keyword = logonKeyword(name);
   if (keyword.empty() || text.empty()) return;
@@ -136,6 +136,7 @@ void Logon::add(std::u16string_view name, std::u16string_view text) {
   std::u16string plain = isName && text.starts_with(u'{') ? takeFromBraces(text) : std::u16string(text);
   if (isName && plain.size() > maximumNameLength) refuse(u"The name of the driver or data source is too long.");
   if (equalNoCase(keyword, u"SERVER")) serverKeyword_ = name.find(u' ') == name.npos ? name : keyword;
+  if (equalNoCase(keyword, u"PWD")) isPasswordNative_ = isNative;
   keywords_.insert_or_assign(std::u16string(keyword), std::move(plain));
 }
 
@@ -146,7 +147,7 @@ void Logon::addConnectionString(std::u16string_view text) {
     const bool isQuoted = text.starts_with(u'{');
     const std::u16string quotedValue = isQuoted ? takeFromBraces(text) : std::u16string();
     const std::u16string_view rest = text.substr(0, text.find(u';'));
-    add(name, isQuoted ? quotedValue : trim(rest));
+    add(name, isQuoted ? quotedValue : trim(rest), !isQuoted);
     text.remove_prefix(std::min(text.size(), rest.size() + 1));
   }
 }
@@ -163,7 +164,8 @@ void Logon::addFileDsn(const std::filesystem::path& path) {
       isInside = equalNoCase(entry, u"[ODBC]");
     } else if (const std::size_t end = entry.find(u'='); isInside && end != entry.npos && !entry.starts_with(u';')) {
       std::u16string_view text = trim(entry.substr(end + 1));
-      add(entry.substr(0, end), text.starts_with(u'{') ? takeFromBraces(text) : std::u16string(text));
+      const bool isQuoted = text.starts_with(u'{');
+      add(entry.substr(0, end), isQuoted ? takeFromBraces(text) : std::u16string(text), !isQuoted);
     }
   }
 }
@@ -213,7 +215,7 @@ std::u16string Logon::connectionString() const {
   std::u16string start;
   std::u16string rest;
   const auto entry = [&](const std::u16string& name, const std::u16string& text) {
-    const bool isDecoded = decodesPassword_ && equalNoCase(name, u"PWD");
+    const bool isDecoded = decodesPassword_ && !isPasswordNative_ && equalNoCase(name, u"PWD");
     return name + u'=' + (isDecoded ? alwaysInBraces(text) : inBraces(text)) + u';';
   };
   for (const auto& [name, text] : keywords_) {

@@ -34,7 +34,8 @@ class Logon {
   using Keywords = std::map<std::u16string, std::u16string, LessNoCase>;
 
   void addProperties(const DbPropertyCollection& properties);
-  void add(std::u16string_view name, std::u16string_view text);
+  // `isNative`: an ODBC text has it so, without braces.
+  void add(std::u16string_view name, std::u16string_view text, bool isNative = false);
   void addConnectionString(std::u16string_view text);
   void addFileDsn(const std::filesystem::path& path);
   void findDataFile(std::u16string_view currentDirectory);
@@ -49,6 +50,7 @@ class Logon {
   Keywords keywords_;
   std::u16string serverKeyword_ = u"SERVER";  // as the logon has it: some drivers know Host and ServerName as others
   bool decodesPassword_ = false;              // whether + and % mean something to the driver outside of braces
+  bool isPasswordNative_ = false;             // then they do
   std::u16string sourceName_;
   std::filesystem::path dataFile_;
 };

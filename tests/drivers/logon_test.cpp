@@ -122,6 +122,15 @@ TEST_F(DriverLogon, TakesAnyPassword) {
     driver_->DbLogoffServer(opened.connection);
     run(isPostgres() ? u"DROP ROLE awkward" : u"DROP USER awkward");
   }
+
+  // In a text of ODBC's own it is written as the driver wants it there.
+  if (!isPostgres()) return;
+  run(u"CREATE ROLE awkward LOGIN PASSWORD 'a+b'");
+  const ConnectionStringPair native{u"Connection String", connectionString() + u";UID=awkward;PWD=a%2Bb"};
+  const Opened opened = open(*logonWith({&native, 1}));
+  expectNoError(opened.status);
+  driver_->DbLogoffServer(opened.connection);
+  run(u"DROP ROLE awkward");
 }
 
 // Data files go by their content, whatever their names hold.
