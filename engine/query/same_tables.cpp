@@ -86,6 +86,49 @@ class LinkedTables {
   std::set<std::pair<const CQETable*, const CQETable*>> pairs_;
 };
 
+// By query, what a table is there. Objects that the query takes for one table have the same number.
+using RolesByQuery = std::map<std::size_t, std::size_t>;
+
+// Objects that may be one table to all queries.
+struct SharedTable {
+  std::vector<const NamedTable*> objects;
+  RolesByQuery roles;
+
+  bool isApartFrom(const SharedTable& other) const {
+    return std::ranges::any_of(roles, [&](const auto& role) {
+      const auto found = other.roles.find(role.first);
+      return found != other.roles.end() && found->second != role.second;
+    });
+  }
+  // Of two that aren't apart, whether a query takes them for one table.
+  bool isInQueryWith(const SharedTable& other) const {
+    return std::ranges::any_of(roles, [&](const auto& role) { return other.roles.contains(role.first); });
+  }
+  bool isSameAs(const SharedTable& other) const {
+    return std::ranges::all_of(objects, [&](const NamedTable* own) {
+      return std::ranges::all_of(other.objects,
+                                 [&](const NamedTable* each) { return own->table->isSameAs(*each->table); });
+    });
+  }
+  void take(SharedTable& other) {
+    objects.insert(objects.end(), other.objects.begin(), other.objects.end());
+    roles.merge(other.roles);
+  }
+};
+
+using Relation = bool (SharedTable::*)(const SharedTable&) const;
+
+void uniteWhere(Relation belongTogether, std::vector<SharedTable>& tables) {
+  for (std::size_t first = 0; first < tables.size(); ++first) {
+    for (std::size_t next = first + 1; next < tables.size(); ++next) {
+      if (tables[first].isApartFrom(tables[next]) || !(tables[first].*belongTogether)(tables[next])) continue;
+      tables[first].take(tables[next]);
+      tables.erase(tables.begin() + static_cast<std::ptrdiff_t>(next));
+      next = first;  // it may belong together with more now
+    }
+  }
+}
+
 }  // namespace
 
 std::vector<TableObjects> findSameTables(const std::vector<ComPtr<IQETable>>& tables, const CQELinks& links) {
@@ -125,64 +168,29 @@ QueryTables referredTables(const QueryParts& query) {
 }
 
 std::vector<std::vector<ComPtr<CQETable>>> findSharedTables(const std::vector<QueryTables>& queries) {
-  // What a query takes for one table is in one group there.
-  using GroupsByQuery = std::map<std::size_t, std::size_t>;
   UniqueObjects<IQETable> all;
-  std::map<const CQETable*, GroupsByQuery> groupsOf;
+  std::map<const CQETable*, RolesByQuery> roles;
   for (std::size_t query = 0; query < queries.size(); ++query) {
     const auto& [tables, links] = queries[query];
-    const auto groupOf = [&](std::size_t i) -> std::size_t& {
-      return groupsOf[engineObjectPointer<CQETable>(tables[i].get())][query];
+    const auto roleOf = [&](std::size_t i) -> std::size_t& {
+      return roles[engineObjectPointer<CQETable>(tables[i].get())][query];
     };
     for (std::size_t i = 0; i < tables.size(); ++i) {
       all.add(tables[i]);
-      groupOf(i) = i;
+      roleOf(i) = i;
     }
     for (const TableObjects& objects : findSameTables(tables, *links))
-      for (const std::size_t i : objects) groupOf(i) = objects.front();
+      for (const std::size_t i : objects) roleOf(i) = objects.front();
   }
 
-  struct Shared {
-    std::vector<const NamedTable*> objects;
-    GroupsByQuery groups;
-
-    bool isApartFrom(const Shared& other) const {
-      return std::ranges::any_of(groups, [&](const auto& own) {
-        const auto found = other.groups.find(own.first);
-        return found != other.groups.end() && found->second != own.second;
-      });
-    }
-    bool isInGroupWith(const Shared& other) const {
-      return std::ranges::any_of(groups, [&](const auto& own) { return other.groups.contains(own.first); });
-    }
-    bool isSameAs(const Shared& other) const {
-      return std::ranges::all_of(objects, [&](const NamedTable* own) {
-        return std::ranges::all_of(other.objects,
-                                   [&](const NamedTable* each) { return own->table->isSameAs(*each->table); });
-      });
-    }
-    void take(Shared& other) {
-      objects.insert(objects.end(), other.objects.begin(), other.objects.end());
-      groups.merge(other.groups);
-    }
-  };
   const std::vector<NamedTable> named = sortByName(all.objects());
   std::vector<std::vector<ComPtr<CQETable>>> found;
   for (const Namesakes namesakes : findNamesakes(named)) {
-    std::vector<Shared> tables;
-    for (const NamedTable& next : namesakes) tables.push_back({{&next}, groupsOf[next.table]});
-    // First as the queries need it, then whatever may be one table besides.
-    for (const auto belongTogether : {&Shared::isInGroupWith, &Shared::isSameAs}) {
-      for (std::size_t first = 0; first < tables.size(); ++first) {
-        for (std::size_t next = first + 1; next < tables.size(); ++next) {
-          if (tables[first].isApartFrom(tables[next]) || !(tables[first].*belongTogether)(tables[next])) continue;
-          tables[first].take(tables[next]);
-          tables.erase(tables.begin() + static_cast<std::ptrdiff_t>(next));
-          next = first;  // it may belong together with more now
-        }
-      }
-    }
-    for (const Shared& table : tables) {
+    std::vector<SharedTable> tables;
+    for (const NamedTable& each : namesakes) tables.push_back({{&each}, roles[each.table]});
+    uniteWhere(&SharedTable::isInQueryWith, tables);
+    uniteWhere(&SharedTable::isSameAs, tables);
+    for (const SharedTable& table : tables) {
       auto& objects = found.emplace_back();
       for (const NamedTable* const object : table.objects)
         objects.push_back(engineObject<CQETable>(all.objects()[object->position].get()));
