@@ -265,8 +265,11 @@ std::optional<Owned<DbTableInfo>> Catalogue::findTable(std::u16string_view name,
   // A view may have taken the place of a table since, but procedures have names of their own.
   for (std::size_t i = 1; i < std::size(wanted.includesType); ++i)
     wanted.includesType[i] = type == 0 || (type == QETableType_StoredProc) == (i == QETableType_StoredProc);
+  const TableName parsed = TableName::parse(name, levels_);
+  std::vector<TableName> tables{parsed};
   // What looks like a qualified name may be a plain one with dots.
-  for (const TableName& table : {TableName::parse(name, levels_), TableName{{}, {}, std::u16string(name)}}) {
+  if (const TableName plain{{}, {}, std::u16string(name)}; plain != parsed) tables.push_back(plain);
+  for (const TableName& table : tables) {
     if (table.name.empty()) continue;  // an empty name would match every table
     const std::vector<TableName> names = fullNames(table);
     for (const auto list : {&Catalogue::listTables, &Catalogue::listProcedures}) {
@@ -287,7 +290,7 @@ std::optional<Owned<DbTableInfo>> Catalogue::findTable(std::u16string_view name,
 
 TableName Catalogue::nameOf(const DbTableInfo& table) const {
   TableName name = TableName::of(table, levels_);
-  // Its driver looks for a plain name in the first schema only.
+  // PostgreSQL's driver looks for a plain name in the first schema only.
   if (!source_->isPostgres() || !name.schema.empty()) return name;
   const auto found = findTable(name.qualifiedName(), table.tableType);
   return found ? TableName::of(**found, levels_) : name;

@@ -139,13 +139,13 @@ std::vector<CommandPiece> SplitCommand(std::u16string_view command, Backslashes 
   return Splitter(command, backslashes).split();
 }
 
-bool CallsOnly(std::span<const CommandPiece> pieces, std::span<const std::u16string_view> words) {
+bool CallsOnly(std::span<const CommandPiece> pieces, const std::function<bool(std::u16string_view)>& isKnown) {
   bool mayBeFunction = false;  // what stands before the next piece
   bool isQualified = false;    // which makes any word a name
   for (const CommandPiece& piece : pieces) {
     if (piece.kind == Kind::Remark) continue;
     if (piece.text == u"(" && mayBeFunction) return false;
-    const bool isName = piece.kind == Kind::Word ? isQualified || std::ranges::find(words, piece.text) == words.end()
+    const bool isName = piece.kind == Kind::Word ? isQualified || !isKnown(piece.text)
                                                  : piece.kind == Kind::Quoted || piece.text == u"]";
     mayBeFunction = isName || (piece.mayBeInRemark && mayBeFunction);
     isQualified = piece.text == u".";

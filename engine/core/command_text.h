@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <span>
 #include <string_view>
 #include <vector>
@@ -33,9 +34,9 @@ struct CommandPiece {
 // in code behind each of them; what remains is one unclear piece.
 std::vector<CommandPiece> SplitCommand(std::u16string_view command, Backslashes backslashes);
 
-// Whether no other functions are called than these. The words that may stand before a parenthesis for another reason
-// are to be among them, all in lower case like the pieces.
-bool CallsOnly(std::span<const CommandPiece> pieces, std::span<const std::u16string_view> words);
+// Whether only known words stand before a parenthesis: functions, types and words of the language, in lower case like
+// the pieces.
+bool CallsOnly(std::span<const CommandPiece> pieces, const std::function<bool(std::u16string_view)>& isKnown);
 
 // Whether an odd number of backslashes stands at the end of the text.
 bool EndsInEscape(std::u16string_view text);

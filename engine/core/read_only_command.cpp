@@ -7,6 +7,7 @@
 #include <string>
 
 #include "core/command_text.h"
+#include "core/record_formula.h"
 
 namespace tv {
 namespace {
@@ -14,19 +15,11 @@ namespace {
 constexpr std::u16string_view openings[] = {u"select", u"values", u"with"};
 // Wherever they stand in code.
 constexpr std::u16string_view writers[] = {u"call", u"delete", u"exec", u"execute", u"insert", u"into", u"update"};
-// What may stand before a parenthesis: words of the language, types and functions.
+// What may stand before a parenthesis besides the words of formulas.
 constexpr std::u16string_view harmless[] = {
-    u"abs",       u"all",      u"and",        u"any",      u"as",     u"avg",       u"between", u"by",
-    u"case",      u"cast",     u"ceil",       u"ceiling",  u"char",   u"coalesce",  u"concat",  u"count",
-    u"date",      u"datetime", u"decimal",    u"distinct", u"else",   u"except",    u"exists",  u"extract",
-    u"filter",    u"floor",    u"from",       u"having",   u"if",     u"ifnull",    u"iif",     u"in",
-    u"intersect", u"join",     u"julianday",  u"left",     u"length", u"like",      u"limit",   u"lower",
-    u"ltrim",     u"max",      u"min",        u"mod",      u"not",    u"nullif",    u"numeric", u"offset",
-    u"on",        u"or",       u"over",       u"position", u"power",  u"rank",      u"replace", u"right",
-    u"round",     u"rtrim",    u"row_number", u"select",   u"sign",   u"some",      u"sqrt",    u"strftime",
-    u"substr",    u"sum",      u"substring",  u"then",     u"time",   u"timestamp", u"total",   u"trim",
-    u"typeof",    u"union",    u"upper",      u"using",    u"values", u"varchar",   u"when",    u"where",
-};
+    u"all",  u"any",        u"as",        u"avg",  u"by",    u"count", u"distinct", u"except", u"exists", u"filter",
+    u"from", u"having",     u"intersect", u"join", u"limit", u"max",   u"min",      u"offset", u"on",     u"over",
+    u"rank", u"row_number", u"select",    u"some", u"sum",   u"total", u"union",    u"using",  u"values", u"where"};
 
 template <std::size_t size>
 bool isAmong(std::u16string_view word, const std::u16string_view (&words)[size]) {
@@ -50,7 +43,7 @@ bool IsReadOnlyCommand(std::u16string_view command) {
     hasOpening = true;
     isAtEnd = text == u";";
   }
-  return hasOpening && CallsOnly(pieces, harmless);
+  return hasOpening && CallsOnly(pieces, [](auto word) { return TakesOneRecord(word) || isAmong(word, harmless); });
 }
 
 }  // namespace tv

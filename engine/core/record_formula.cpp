@@ -50,11 +50,13 @@ bool meansTime(const CommandPiece& piece) {
 
 }  // namespace
 
+bool TakesOneRecord(std::u16string_view word) { return std::ranges::find(words, word) != std::end(words); }
+
 bool IsRecordFormula(std::u16string_view formula) {
   const std::u16string lowerCase = toLower(formula);
   auto pieces = SplitCommand(lowerCase, Backslashes::Unknown);
   std::erase_if(pieces, [](const CommandPiece& piece) { return piece.kind == CommandPiece::Kind::Remark; });
-  if (!CallsOnly(pieces, words)) return false;
+  if (!CallsOnly(pieces, TakesOneRecord)) return false;
   for (std::size_t i = 0; i < pieces.size(); ++i) {
     const CommandPiece& piece = pieces[i];
     if (piece.kind == CommandPiece::Kind::Unclear || meansTime(piece) ||

@@ -9,4 +9,8 @@ namespace tv {
 // time, random numbers, and all functions that aren't known here.
 bool IsRecordFormula(std::u16string_view formula);
 
+// Whether a word in lower case is such a function, or may stand before a parenthesis as a type or a word of the
+// language.
+bool TakesOneRecord(std::u16string_view word);
+
 }  // namespace tv

@@ -205,6 +205,12 @@ Variant ConvertComparedValue(QEValueTypeEnum type, Variant value) {
   return convertValue(type, std::move(value), convertComparedScalar);
 }
 
+std::vector<std::u16string> textsOfDate(std::u16string_view text) {
+  std::vector<std::u16string> texts{std::u16string(text)};
+  if (text.find(u':') == text.npos) texts.push_back(texts[0] + std::u16string(midnightText));
+  return texts;
+}
+
 std::optional<DATE> ParseDateTimeText(std::u16string_view text) {
   constexpr std::u16string_view form = u"0000/00/00 00:00:00.00";
   const auto fits = [](char16_t character, char16_t model) {

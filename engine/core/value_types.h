@@ -5,7 +5,9 @@
 
 #include <cstdint>
 #include <optional>
+#include <string>
 #include <string_view>
+#include <vector>
 
 namespace tv {
 
@@ -25,8 +27,10 @@ Variant MakeDefaultValue(QEValueTypeEnum type);
 Variant ConvertRangeValue(QEValueTypeEnum type, Variant value);
 // The same for what values of the type are compared with: a number that the type can't hold unchanged stays as it is.
 Variant ConvertComparedValue(QEValueTypeEnum type, Variant value);
-// What a text may have behind a date, or not.
+// The time that the text of a date at midnight may have or leave out.
 inline constexpr std::u16string_view midnightText = u" 00:00:00";
+// All texts for the date that this one stands for.
+std::vector<std::u16string> textsOfDate(std::u16string_view text);
 
 // Understands one form only, 2003/04/05 06:07:08.09.
 std::optional<DATE> ParseDateTimeText(std::u16string_view text);

@@ -74,11 +74,9 @@ void CQETable::keep(SavedRecord& record) {
     });
 }
 
-std::vector<Persistent*> CQETable::members() const {
+std::vector<Persistent*> CQETable::columnsAndIndexes() const {
   std::vector<Persistent*> members = savedItems<CQEDatabaseField>(fields_.collection());
-  for (const auto& others :
-       {savedItems<CQEParameter>(parameters_.collection()), savedItems<CQEIndex>(indexes_.collection())})
-    members.insert(members.end(), others.begin(), others.end());
+  std::ranges::copy(savedItems<CQEIndex>(indexes_.collection()), std::back_inserter(members));
   return members;
 }
 

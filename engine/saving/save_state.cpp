@@ -102,7 +102,7 @@ void SaveState::takeAsOne(const std::vector<ComPtr<CQETable>>& objects) {
   const std::uint32_t id = add(*first);
   const auto [members, isNew] = membersOfSame_.try_emplace(id);
   if (isNew)
-    for (Persistent* const member : first->members()) savedAmong(members->second, *member);
+    for (Persistent* const member : first->columnsAndIndexes()) savedAmong(members->second, *member);
 
   for (const auto& other : objects) {
     if (isTaken(other)) continue;
@@ -116,9 +116,11 @@ void SaveState::takeAsOne(const std::vector<ComPtr<CQETable>>& objects) {
 }
 
 Persistent& SaveState::savedAmong(Members& members, Persistent& member) {
-  const auto field = query<IQEField>(&member);
-  const std::u16string name =
-      field ? ask(field.get(), &IQEField::get_Name) : ask(query<IQEIndex>(&member).get(), &IQEIndex::get_Name);
+  std::u16string name;
+  if (const auto* const field = dynamic_cast<const CQEDatabaseField*>(&member))
+    name = field->description().id + u'\n' + field->description().name;  // a view's fields may share a name
+  else if (const auto index = query<IQEIndex>(&member)) name = ask(index.get(), &IQEIndex::get_Name);
+  else return member;  // a parameter, which has a value of its own
   return *members.try_emplace({member.recordKind().tag.id, name}, &member).first->second;
 }
 

@@ -32,9 +32,9 @@ struct IQESession : IQEBase {
   // A new explorer with each call (explorer.h).
   virtual HRESULT get_DatabaseExplorer(IQEExplorer** explorer) = 0;
   // Another connection of the session that reaches the same data, an open one if there is one; E_FAIL when there is
-  // none. It may be another user's, unless `options` is QEMatchConnection_MatchAuthentication: then both need the same
-  // user and password, and no file keeps that. The tables and expression fields of `connection` move to the match, and a
-  // closed match gets its user and password.
+  // none. It may be another user's, unless `options` is QEMatchConnection_MatchAuthentication: then user and password
+  // must be the same, and a loaded connection has no password until you give it one. The tables and expression fields
+  // of `connection` move to the match, and a closed match gets its user and password.
   virtual HRESULT FindMatchingConnection(IQEConnection* connection, QEMatchConnectionOptionEnum options,
                                          IQEConnection** match) = 0;
   virtual HRESULT CreateConnection(IQEConnection** connection) = 0;

@@ -502,6 +502,25 @@ TEST_F(ExtendedQueries, ShareTheirTablesInAFile) {
   EXPECT_EQ(rows(), (std::vector<Texts>{{u"Ann", u"1"}, {u"Bob", u"2"}, {u"Cid", u"3"}}));
 }
 
+TEST_F(ExtendedQueries, KeepParametersOfOneNameApart) {
+  const auto parameter = [&](QEValueTypeEnum type, const Variant& value) {
+    ComPtr<IQEParameter> made;
+    listed(u"people")->MakeParameter(Bstr(u"n").get(), nullptr, QEInputParameter, type, 10, 0, VARIANT_FALSE,
+                                     VARIANT_FALSE, VARIANT_FALSE, value, made.put());
+    return Variant(made.get());
+  };
+  require(listed(u"people"), u"name");
+  query->put_RangeInfo(
+      condition(field(u"people.id"), QESelectIfGreaterThan, parameter(QEInt32sValue, Variant(1))).get());
+  query = reloaded(true);
+  ask(hostConnection_.get(), &IQEConnection::get_Tables)->Refresh();
+  ask(query.get(), &IQEQueryInfo::get_RangeInfo)
+      ->AppendANDedCriteria(
+          condition(field(u"people.name"), QESelectIfEqual, parameter(QEStringValue, Variant(u"Cid"))).get());
+  query = reloaded(true);
+  EXPECT_EQ(rows(), (std::vector<Texts>{{u"Cid"}}));
+}
+
 TEST_F(ExtendedQueries, AreSavedWithWhatTheListedFieldSaysNow) {
   require(listed(u"people"), u"boss");
   query = reloaded(true);

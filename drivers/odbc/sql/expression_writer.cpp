@@ -115,7 +115,7 @@ std::u16string ExpressionWriter::expression(const DbFieldInfo& field) const {
   if (other == aliases_.end() || !std::ranges::count(partsOf(text).qualifiers, toLower(alias))) return text;
   const auto nameOf = [&](const DbTableInfo& table) { return TableName::of(table, dialect_.levels).qualifiedName(); };
   fail(subject + u" can't say which " + std::u16string(alias) + u" it means: " + nameOf(*other->first) + u" or " +
-       nameOf(*field.table) + u". Use a copy of the table with an alias of its own.");
+       nameOf(*field.table) + u". Give one of them an alias of its own, as a copy of the table can have.");
 }
 
 std::u16string ExpressionWriter::field(const DbFieldInfo& field) {

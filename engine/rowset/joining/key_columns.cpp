@@ -31,13 +31,19 @@ bool KeyColumn::isOfItsKind(const VARIANT& value) const {
   return key && key->folded != 0;  // a whole number, which is the same in all types of numbers
 }
 
-void KeyColumn::convert(Variant& value) const {
-  if (isOfItsKind(value) || type == QEBooleanValue) return;
+bool KeyColumn::convert(Variant& value) const {
+  if (isOfItsKind(value)) return true;
   // Only dates are among texts that stand for dates.
-  if (isText(type) && hasDateTexts != (value.vt == VT_DATE && value.date != 0)) throw ResultError(DISP_E_TYPEMISMATCH);
+  const bool isDate = value.vt == VT_DATE && value.date != 0;
+  if (type == QEBooleanValue || (isText(type) && hasDateTexts != isDate)) return false;
   Variant number;  // many texts may be none, and exceptions are slow
-  if (isNumber(type) && value.vt == VT_BSTR && FAILED(VariantChangeType(&number, &value, 0, VT_R8))) return;
-  value = ConvertComparedValue(type, std::move(value));
+  if (isNumber(type) && value.vt == VT_BSTR && FAILED(VariantChangeType(&number, &value, 0, VT_R8))) return false;
+  try {
+    value = ConvertComparedValue(type, std::move(value));
+    return true;
+  } catch (const ResultError&) {
+    return false;
+  }
 }
 
 std::optional<RowKey> KeyColumn::keyOfDateText(const VARIANT& value) const {
@@ -92,12 +98,8 @@ bool KeyColumns::readWanted(std::span<const KeyValue> values, WantedKey& key) co
 }
 
 bool KeyColumns::readWanted(std::span<Variant> values, WantedKey& key) const {
-  if (std::ranges::any_of(values, VariantIsNull)) return false;
-  try {
-    for (std::size_t i = 0; i < values.size(); ++i) keyColumns_[i].convert(values[i]);
-  } catch (const ResultError&) {
-    return false;
-  }
+  for (std::size_t i = 0; i < values.size(); ++i)
+    if (VariantIsNull(values[i]) || !keyColumns_[i].convert(values[i])) return false;
   key.values.resize(values.size());
   std::ranges::transform(values, key.values.begin(), [](const VARIANT& value) { return &value; });
   return readParts(key);

@@ -21,9 +21,9 @@ struct KeyColumn {
   bool comparesByLetter = false;  // see RowSource::comparesTextsByLetter
 
   bool isOfItsKind(const VARIANT& value) const;
-  // Gives a wanted value the type in which criteria compare it with the column. Where they do more than that, it stays
-  // as it is, and has no key.
-  void convert(Variant& value) const;
+  // Gives a wanted value the type in which criteria compare it with the column. False where they do more than that, or
+  // fail: then it has no key.
+  bool convert(Variant& value) const;
   std::optional<RowKey> keyOf(const VARIANT& value) const {
     return hasDateTexts ? keyOfDateText(value) : RowKey::of(value, type, comparesByLetter);
   }

@@ -26,10 +26,8 @@ Variant listOf(std::vector<Variant> values) {
 
 ComPtr<IQERangeInfoNode> isAmong(const SessionLink& session, const KeyColumn& column, std::vector<Variant> values) {
   if (column.hasDateTexts) {
-    for (std::size_t i = 0, count = values.size(); i < count; ++i) {
-      const std::u16string text(view(values[i].bstrVal));
-      if (text.find(u':') == text.npos) values.emplace_back(text + std::u16string(midnightText));
-    }
+    for (const Variant& value : std::exchange(values, {}))
+      for (const std::u16string& text : textsOfDate(view(value.bstrVal))) values.emplace_back(text);
   }
   const auto node = make<CQERangeInfoNode>(session);
   ThrowIfFailed(node->put_Field(column.field.get()));

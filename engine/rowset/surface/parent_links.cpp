@@ -1,7 +1,5 @@
 #include "rowset/surface/parent_links.h"
 
-#include <cmath>
-
 #include "core/driver_values.h"
 #include "core/getters.h"
 #include "core/value_types.h"
@@ -50,11 +48,10 @@ bool isNoTruth(IQEField* field, const VARIANT& value) {
 
 // What a field must equal, or must not. A text may have a date at midnight with its time or without.
 Variant formsOf(const Variant& value, IQEField* field) {
-  const bool isMidnight = value.vt == VT_DATE && value.date != 0 && value.date == std::trunc(value.date);
-  if (!isMidnight || !isText(ask(field, &IQEField::get_DataType, QEUnknownValue))) return value;
-  const std::u16string date = VariantToString(value);
-  const std::u16string forms[] = {date, date + std::u16string(midnightText)};
-  return Variant(StringVectorToSafeArray(forms), VT_BSTR);
+  const bool isDate = value.vt == VT_DATE && value.date != 0;
+  if (!isDate || !isText(ask(field, &IQEField::get_DataType, QEUnknownValue))) return value;
+  const std::vector<std::u16string> texts = textsOfDate(VariantToString(value));
+  return texts.size() == 1 ? value : Variant(StringVectorToSafeArray(texts), VT_BSTR);
 }
 
 bool belongsToRowset(IQEField* field) {

@@ -139,7 +139,7 @@ class CQETable final : public EngineTreeObject<IQETable, Persistent> {
   RecordKind recordKind() const override;
   Persistent* savedWithin() override;
   void keep(SavedRecord& record) override;
-  std::vector<Persistent*> members() const;  // those that it has now: its source isn't asked
+  std::vector<Persistent*> columnsAndIndexes() const;  // those that it has now: its source isn't asked
 
  private:
   CQETable(SessionLink session, IQERowset* rowset, QEConnectedObject& rowsetNode, IQEConnection* connection,

@@ -272,7 +272,7 @@ TEST(SqlWriter, ExpressionsMeanTheirOwnTable) {
       if (!isClear && position == 1) {
         EXPECT_EQ(failureOf(standard(), query),
                   "The expression field half can't say which orders it means: base.first.orders or "
-                  "base.second.orders. Use a copy of the table with an alias of its own.");
+                  "base.second.orders. Give one of them an alias of its own, as a copy of the table can have.");
       }
     }
   }
