@@ -228,17 +228,19 @@ TEST_F(DriverRowsets, GroupsOfColumnsWithOneName) {
   makeNumbers(3);
   makeTable(u"others", u"n INTEGER");
   run(u"INSERT INTO others VALUES (1), (2)");
-  QueryDefinition query;
-  const auto n = field(query.addTable(u"numbers"), u"n");
-  const auto other = field(query.addTable(u"others"), u"n");
-  for (const auto& each : {&n, &other}) {
-    query.select(*each);
-    query.groupBy(*each);
+  for (const bool showsBoth : {true, false}) {
+    QueryDefinition query;
+    const auto n = field(query.addTable(u"numbers"), u"n");
+    const auto other = field(query.addTable(u"others"), u"n");
+    query.select(n);
+    if (showsBoth) query.select(other);
+    query.groupBy(n);
+    query.groupBy(other);
+    query.having(criterion(n, greater, number(1)));
+    DbHandle rowset = 0;
+    expectNoError(driver_->DbExecuteQuery(connection_, 2, &*query, nullptr, u"", {}, rowset, nullptr, &error_));
+    EXPECT_EQ(readAll(rowset).size(), 4u);
   }
-  query.having(criterion(n, greater, number(1)));
-  DbHandle rowset = 0;
-  expectNoError(driver_->DbExecuteQuery(connection_, 2, &*query, nullptr, u"", {}, rowset, nullptr, &error_));
-  EXPECT_EQ(readAll(rowset).size(), 4u);
 }
 
 // As when a parent's rows are read while its children's are, of which one may fail.

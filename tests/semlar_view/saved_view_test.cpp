@@ -115,6 +115,28 @@ TEST_P(SavedView, KeepsItsRowFiltersThoughTheRepositoryWasAway) {
   EXPECT_EQ(sales->lastUsedFields, std::vector<std::u16string>{u"id"});
 }
 
+// A field that a host adds on the second day is another one than the loaded field of its name.
+TEST_P(SavedView, KeepsFieldsOfOneNameApart) {
+  for (const auto& field : sales->elements[0]->fields) static_cast<MemoryViewField&>(*field).field.name = u"id";
+  save(queryOn(connectTo(u"Sales")));
+  ASSERT_EQ(load(), S_OK);
+  ask(loaded.get(), &IQEConnection::get_Tables)->Refresh();
+  const auto idsOf = [](const ComPtr<IQEFields>& fields) {
+    std::vector<std::u16string> ids;
+    for (const auto& field : itemsOf<IQEField>(fields.get())) ids.push_back(ask(field.get(), &IQEField::get_Id));
+    return ids;
+  };
+  const auto table = findItem<IQETable>(ask(loaded.get(), &IQEConnection::get_Tables).get(), Variant(u"Orders"));
+  const auto listed = ask(table.get(), &IQETable::get_Fields);
+  const ComPtr<IQEQueryInfo> query = tv::query<IQEQueryInfo>(loadedObject);
+  ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(itemsOf<IQEField>(listed.get()).at(1).get());
+  save(query);
+  const std::vector<std::u16string> ids = idsOf(listed);
+  ASSERT_EQ(load(), S_OK);
+  const auto reloaded = tv::query<IQEQueryInfo>(loadedObject);
+  EXPECT_EQ(idsOf(ask(reloaded.get(), &IQEQueryInfo::get_RequiredFields)), ids);
+}
+
 TEST_P(SavedView, MayHaveLostAFieldOfAQuery) {
   save(queryOn(connectTo(u"Sales")));
   auto& fields = sales->elements[0]->fields;

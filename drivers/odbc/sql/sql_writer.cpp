@@ -333,14 +333,19 @@ std::u16string QueryWriter::having(std::span<const DbFieldInfo* const> shown) {
   if (!query_.groupSelection) return {};
   if (dialect_.losesGroups && !groupBy().empty()) {
     // MariaDB finds the columns here that the query shows, and can use their indexes. Others it doesn't always find, or
-    // takes for one of these, and so it does with two of one name.
+    // takes for one of these, and so it does where the groups have two of one name.
+    const auto isColumn = [](const DbFieldInfo* field) {
+      return field->fieldKind == DbFieldKind_Database && !field->summaryOperation;
+    };
+    std::vector<const DbFieldInfo*> fields(shown.begin(), shown.end());
+    for (const DbGroupField* group : listOf(query_.groups, query_.groupCount)) fields.push_back(group->field);
     std::map<std::u16string, std::set<std::u16string>> columnsByName;
-    for (const DbFieldInfo* field : shown)
-      if (field->fieldKind == DbFieldKind_Database && !field->summaryOperation)
-        columnsByName[toLower(textOf(field->name))].insert(expressions_.field(*field));
+    for (const DbFieldInfo* field : fields)
+      if (isColumn(field)) columnsByName[toLower(textOf(field->name))].insert(expressions_.field(*field));
     std::vector<std::u16string> columns;
-    for (const auto& [name, namesakes] : columnsByName)
-      if (namesakes.size() == 1) columns.push_back(*namesakes.begin());
+    for (const DbFieldInfo* field : shown)
+      if (isColumn(field) && columnsByName[toLower(textOf(field->name))].size() == 1)
+        columns.push_back(expressions_.field(*field));
     expressions_.summarizeAllBut(std::move(columns));
   }
   std::u16string conditions = conditions_.criteria(*query_.groupSelection);
