@@ -169,23 +169,25 @@ QueryTables referredTables(const QueryParts& query) {
 
 std::vector<std::vector<ComPtr<CQETable>>> findSharedTables(const std::vector<QueryTables>& queries) {
   UniqueObjects<IQETable> all;
+  for (const QueryTables& query : queries)
+    for (const auto& table : query.tables) all.add(table);
+  const std::vector<NamedTable> named = sortByName(all.objects());
+  const std::vector<Namesakes> allNamesakes = findNamesakes(named);
+  if (allNamesakes.empty()) return {};
+
   std::map<const CQETable*, RolesByQuery> roles;
   for (std::size_t query = 0; query < queries.size(); ++query) {
     const auto& [tables, links] = queries[query];
     const auto roleOf = [&](std::size_t i) -> std::size_t& {
       return roles[engineObjectPointer<CQETable>(tables[i].get())][query];
     };
-    for (std::size_t i = 0; i < tables.size(); ++i) {
-      all.add(tables[i]);
-      roleOf(i) = i;
-    }
+    for (std::size_t i = 0; i < tables.size(); ++i) roleOf(i) = i;
     for (const TableObjects& objects : findSameTables(tables, *links))
       for (const std::size_t i : objects) roleOf(i) = objects.front();
   }
 
-  const std::vector<NamedTable> named = sortByName(all.objects());
   std::vector<std::vector<ComPtr<CQETable>>> found;
-  for (const Namesakes namesakes : findNamesakes(named)) {
+  for (const Namesakes namesakes : allNamesakes) {
     std::vector<SharedTable> tables;
     for (const NamedTable& each : namesakes) tables.push_back({{&each}, roles[each.table]});
     uniteWhere(&SharedTable::isInQueryWith, tables);
