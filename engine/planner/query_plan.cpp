@@ -67,7 +67,8 @@ class Planner {
     placeOfTable_.assign(graph_.tables().tables.size(), nullptr);
     plan_.root = makeNode(*tables, false);
     addRecordSelection();
-    if (!canGroup() || !canSummarize()) throw QEException(QE_E_GROUPING, message::groupingNotPossible);
+    if (options_.refusesGroups && (!canGroup() || !canSummarize()))
+      throw QEException(QE_E_GROUPING, message::groupingNotPossible);
     addArrangement();
     addRequiredFields();
     addOtherFields();
@@ -239,8 +240,8 @@ class Planner {
     auto criteria = settled(query_.groupRangeInfo);
     if (!criteria) return;
     Place* const place = placeOfCriteria(criteria.get());
-    if (!place) throw QEException(E_FAIL);
-    place->query().groupRangeInfo = std::move(criteria);
+    if (place) place->query().groupRangeInfo = std::move(criteria);
+    else if (options_.refusesGroups) throw QEException(E_FAIL);
   }
 
   // ---- Order, doubles and number of rows ----

@@ -37,6 +37,7 @@ struct PlanOptions {
   bool bookmarksRequired = false;
   bool caseSensitiveStringData = false;
   bool ignoreConnections = false;  // one node for all that links connect, whatever its connections are
+  bool refusesGroups = true;       // and sums that can't be left to a source; not for a plan that is only looked at
 };
 
 // Throws QEException.

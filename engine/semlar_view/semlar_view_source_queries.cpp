@@ -23,8 +23,10 @@ const QueryParts& partsOf(IQEQueryInfo& query) {
 void addUsage(const QueryNode& node, bool isRoot, UniqueObjects<IQEConnection>& connections, ViewUsage& usage) {
   connections.add(node.connection);
   if (node.query) {
-    for (const auto& table : CollectQueryTables(node.query->parts(), true)) usage.tables.push_back(table);
-    usage.sortsBelowTheRoot |= !isRoot && node.query->parts().sortFields->size() > 0;
+    const QueryParts& parts = node.query->parts();
+    for (const auto& table : CollectQueryTables(parts, true)) usage.tables.push_back(table);
+    usage.sortsBelowTheRoot |= !isRoot && parts.sortFields->size() > 0;
+    usage.readsUnfinishedRows |= parts.type != QueryType_Tables || parts.evaluateCriteriaInEngine;
   }
   for (const auto& child : node.children) addUsage(*child, false, connections, usage);
 }
@@ -33,8 +35,7 @@ void addUsage(const QueryNode& node, bool isRoot, UniqueObjects<IQEConnection>& 
 ViewUsage usageOf(SemlarViewSource& view, IQEQueryInfo& query) {
   const ViewQuery translated = translateQuery(view, partsOf(query), ViewQueryUse::Capabilities);
   // Whether it can be grouped is what is being asked.
-  translated.query->parts().groupFields->removeAllObjects();
-  const QueryPlan plan = PlanQuery(translated.query->parts(), view.connection().session(), {});
+  const QueryPlan plan = PlanQuery(translated.query->parts(), view.connection().session(), {.refusesGroups = false});
   if (!plan.root) throw QEException(view.connection().report(E_FAIL));
   ViewUsage usage{.summarizesComputedFields = translated.summarizesComputedFields,
                   .sortsByComputedFields = translated.sortsByComputedFields,

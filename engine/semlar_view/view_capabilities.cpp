@@ -78,11 +78,12 @@ class Rules {
         return unless(usage_.sortsByComputedFields || hasUnlinkableTable_ || hasSeveralConnections_ ||
                       usage_.sortsBelowTheRoot);
       case Rule::grouping:
-        return unless(usage_.groupsByComputedFields || hasUnlinkableTable_ || hasSeveralConnections_);
+        return unless(usage_.groupsByComputedFields || hasUnlinkableTable_ || hasSeveralConnections_ ||
+                      usage_.readsUnfinishedRows);
       case Rule::selection:
         return unless(false);
       case Rule::aggregation:
-        return unless(usage_.summarizesComputedFields || hasUnlinkableTable_);
+        return unless(usage_.summarizesComputedFields || hasUnlinkableTable_ || usage_.readsUnfinishedRows);
       case Rule::distinct:
         if (hasSeveralConnections_ || hasUnlinkableTable_) return Variant(false);
         return ofConnections(capability.nameId);

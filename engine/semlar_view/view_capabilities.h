@@ -17,6 +17,7 @@ struct ViewUsage {
   bool sortsByComputedFields = false;
   bool groupsByComputedFields = false;
   bool sortsBelowTheRoot = false;
+  bool readsUnfinishedRows = false;  // as a command gives them: the source can't group or summarize these
 };
 
 // One that the list has already stays as it is. One that a data connection doesn't tell, since it has no driver or

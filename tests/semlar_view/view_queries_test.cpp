@@ -330,6 +330,53 @@ TEST_F(ViewQueries, TellWhatTheViewCantDoForThem) {
   EXPECT_FALSE(capability(u"Can Push Down Grouping"));
 }
 
+// Hosts ask, and group themselves what the view can't.
+TEST_F(ViewQueries, TellWhetherTheyCanBeGrouped) {
+  const auto viewOn = [&](const char16_t* tableName) -> std::pair<MemoryTable&, MemoryView&> {
+    MemoryTable& table =
+        repository.addTable(shop, tableName, {{u"customer", QEInt32sValue}, {u"amount", QEInt32sValue}});
+    MemoryView& view = repository.addView(tableName);
+    view.tables = {&table};
+    name(view.addElement(u"Sales", table.fields), {u"Customer", u"Amount"});
+    return {table, view};
+  };
+  const auto [command, ofCommand] = viewOn(u"command");
+  command.kinds = {ICommandTable::iid, IDataProcedure::iid};
+  command.commandText = u"SELECT customer, amount FROM orders";
+  const auto [unlinkable, ofUnlinkable] = viewOn(u"orders");
+  unlinkable.properties->values[u"Table_IsLinkable"] = Variant(false);
+
+  struct Case {
+    MemoryView& view;
+    const char16_t* group;
+    const char16_t* summed;
+    bool canGroup;
+    std::int32_t connections;
+  };
+  for (const auto& [view, group, summed, canGroup, connections] :
+       {Case{*sales, u"Customer", u"Amount", true, 1}, Case{*sales, u"Part", u"Amount", false, 2},
+        Case{*sales, u"Part", nullptr, false, 2}, Case{ofCommand, u"Customer", u"Amount", false, 1},
+        Case{ofCommand, u"Customer", nullptr, false, 1}, Case{ofUnlinkable, u"Customer", u"Amount", false, 1},
+        Case{ofUnlinkable, u"Customer", nullptr, false, 1}}) {
+    SCOPED_TRACE(toUtf8(view.name + u" by " + group) + (summed ? " with a sum" : ""));
+    open(view);
+    require({u"Customer"});
+    ask(query.get(), &IQEQueryInfo::get_GroupFields)->Add(field(group).get());
+    if (summed) {
+      const auto total = sum(summed);
+      ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(total.get());
+      const auto large = condition(summed, QESelectIfGreaterThan, Variant(1));
+      large->put_Field(total.get());
+      query->put_GroupRangeInfo(join(QERange_AndNode, {large, condition(group, QESelectIfNotIsNull, {})}).get());
+    }
+    EXPECT_EQ(capability(u"Can Push Down Grouping"), canGroup);
+    ComPtr<IQEConnections> used;
+    EXPECT_EQ(connection->get_ConnectionsUsed(query.get(), used.put()), S_OK);
+    EXPECT_EQ(ask(used.get(), &IQEConnections::get_Count), connections);
+    open(canGroup || !summed ? S_OK : QE_E_GROUPING);
+  }
+}
+
 TEST_F(ViewQueries, NameAParameterWithoutAValue) {
   ComPtr<IQEParameter> who;
   ASSERT_EQ(connection->MakeConnectionParameter(Bstr(u"Who").get(), nullptr, QEInputParameter, QEStringValue, 20, 0,
