@@ -112,9 +112,17 @@ std::u16string userIn(const std::vector<ComPtr<IQEProperty>>& properties) {
   return user;
 }
 
-void copyCredentials(IQEConnection* from, IQEConnection* to) {
+// For the next user's. The former object may belong to another connection, too, which keeps its password.
+ComPtr<CQEProperty> emptyPassword(IQEProperty* former, const SessionLink& session) {
+  auto password = make<CQEProperty>(session, ask(former, &IQEProperty::get_Name), QEStringValue);
+  password->setUp(ask(former, &IQEProperty::get_LocalizedName), ask(former, &IQEProperty::get_Description), {},
+                  QEPropAttribute_Password);
+  return password;
+}
+
+void copyCredentials(IQEConnection* from, CQEConnection& to) {
   const auto source = logonPropertiesOf(*from);
-  const auto target = logonPropertiesOf(*to);
+  const ComPtr<CQEProperties> target(&to.logonProperties());
   auto credentials = itemsOf<IQEProperty>(source.get());
   std::erase_if(credentials, [&](const auto& property) {
     return !holdsSecret(property) && !isNamed(property, u"UID") && !isPassword(property) && !isWholeLogon(property);
@@ -128,7 +136,8 @@ void copyCredentials(IQEConnection* from, IQEConnection* to) {
     if (user.empty() || user == userIn(former)) return;
     if (std::ranges::none_of(credentials, isWholeLogon) && std::ranges::none_of(former, isWholeLogon))
       for (const auto& property : former)
-        if (isPassword(property)) target->Remove(Variant(ask(property.get(), &IQEProperty::get_Name)));
+        if (isPassword(property))
+          replaceProperty(target.get(), emptyPassword(property.get(), SessionLink::weak(&to.owner())).get());
   }
 
   // Secrets go first, but not past a text that may hold others.
@@ -354,7 +363,7 @@ HRESULT CQESession::FindMatchingConnection(IQEConnection* connection, QEMatchCon
     if (own) own->refuseWithinCalls();  // it may live for its tables alone, which are about to leave it
     const auto found = findMatch(connection, options);
     if (!found) return E_FAIL;
-    if (!isOpen(found.get())) copyCredentials(connection, found.get());
+    if (!isOpen(found.get())) copyCredentials(connection, *found);
     if (own) own->moveTablesTo(*found);
     return assignOut(match, found);
   });

@@ -218,9 +218,12 @@ TEST_F(Users, APasswordThatNoFileKeptTakesNobodysPlace) {
     EXPECT_EQ(notesOf(matchOf(loaded)), "of ann");
     EXPECT_EQ(notesOf(loaded), "no logon");
   }
-  // Nor does the password serve another user, such as one who needs none.
-  matchOf(connectionWith(server() + u"UID=ben"));
-  EXPECT_FALSE(findItem<IQEProperty>(logonOf(connection).get(), Variant(u"PWD")));
+  // Nor does the password serve another user, such as one who needs none. Its place is left for that one's.
+  EXPECT_EQ(notesOf(matchOf(connectionWith(server() + u"UID=ben"))), "no logon");
+  const auto password = findItem<IQEProperty>(logonOf(connection).get(), Variant(u"PWD"));
+  ASSERT_TRUE(password);
+  password->put_Value(Variant(u"pass of ben"));
+  EXPECT_EQ(notesOf(connection), "of ben");
   give(connection, u"UID", u"ann");
   give(connection, u"PWD", u"pass of ann");
   EXPECT_EQ(notesOf(connection), "of ann");

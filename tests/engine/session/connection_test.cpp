@@ -302,6 +302,21 @@ TEST_F(Connection, SessionGivesTheFirstOpenMatchElseTheLastWithTheCredentials) {
   second->get_ConnectionString(text.put());
   EXPECT_EQ(text.view(), u"PWD=;;UID=me");
 
+  // Another user finds the password's place empty. The two others go on with theirs.
+  const auto ofAnother = newConnection();
+  ofAnother->put_DatabaseDLL(Bstr(driver.name()).get());
+  logonString(ofAnother.get(), u"UID=you");
+  EXPECT_EQ(session->FindMatchingConnection(ofAnother.get(), QEMatchConnection_Default, match.put()), S_OK);
+  EXPECT_EQ(match, asking);
+  const auto passwordOf = [](const ComPtr<IQEConnection>& each) {
+    const auto found =
+        findItem<IQEProperty>(ask(each.get(), &IQEConnection::get_LogonProperties).get(), Variant(u"PWD"));
+    return found ? std::u16string(VariantGetString(engineObject<CQEProperty>(found.get())->value())) : u"none";
+  };
+  EXPECT_EQ(passwordOf(asking), u"");
+  EXPECT_EQ(passwordOf(second), u"x");
+  EXPECT_EQ(ask(asking.get(), &IQEConnection::get_ConnectionString), u"PWD=;;UID=you");
+
   connection->Open(QEOpenConnection_Default);
   EXPECT_EQ(session->FindMatchingConnection(asking.get(), QEMatchConnection_Default, match.put()), S_OK);
   EXPECT_EQ(match, connection);
