@@ -62,8 +62,9 @@ struct IQESessionSaver : IQEBase {
 // - Tables are saved with their qualified names. On a server these name the database, so on another database a query
 //   fails, or still reads the former one. To move a report, give its connection the new logon and open it. Then, for
 //   each IQETable among PersistedObjects, and the tables of fields that you have added since, put its Name as
-//   OverriddenQualifiedTableName, call Resync, and put a null name back. In PostgreSQL a table outside the search
-//   path needs that, too, as in "sales.customer". Resync tells QEChange_Removed of a table that it didn't find.
+//   OverriddenQualifiedTableName, call Resync, and put a null name back. In PostgreSQL, the name of a table outside
+//   the search path needs its schema, too, as in "sales.customer". Resync tells QEChange_Removed of a table that it
+//   didn't find.
 struct IQESessionLoader : IQEBase {
   using Parent = IQEBase;
   static constexpr GUID iid = tv::guid("3C1B6E61-8D0F-4E0B-9A57-6B4E1D2C7F10");
