@@ -32,6 +32,7 @@ void CQEQueryInfo::keep(SavedRecord& record) {
   record.references(tag::detailFields, u"Field", *parts_.detailFields);
   keepItems({tag::parameterValues, tag::parameterValue}, *parts_.parameterInputValues,
             std::type_identity<CQEParameterValue>());
+  if (record.isLoading()) parts_.parameterInputValues->removeSupersededValues();
   keepCriteria(tag::rangeInfo, parts_.rangeInfo);
   keepCriteria(tag::groupRangeInfo, parts_.groupRangeInfo);
   record.references(tag::links, u"Link", *parts_.links);

@@ -50,6 +50,12 @@ SaveState* SaveState::ofNumber(std::uint64_t number) { return liveStates().find(
 
 std::uint32_t SaveState::add(Persistent& object, bool isIncluded) {
   if (const std::uint32_t id = idOf(object)) return id;
+  auto* const parameter = dynamic_cast<CQEParameter*>(&object);
+  const std::u16string scope = parameter ? parameter->scope() : std::u16string();
+  if (!scope.empty() && !isIncluded) {
+    sharedParameters_.emplace_back(parameter);
+    return 0;
+  }
   std::uint32_t owner = 0;
   if (!isIncluded)
     if (Persistent* const container = object.savedWithin()) {
@@ -80,6 +86,9 @@ std::uint32_t SaveState::add(Persistent& object, bool isIncluded) {
   taken_.push_back({std::move(held)});
   const auto id = static_cast<std::uint32_t>(taken_.size());
   setId(object, id);
+  if (!scope.empty()) parameterScopes_.at(scope).parameters.try_emplace(parameter->description().name, id);
+  if (auto* const connection = dynamic_cast<TableConnection*>(&object))
+    parameterScopes_.try_emplace(connection->tableSource().parameterScope(), ParameterScope{id});
   if (owner != 0) contents_[owner].push_back(&object);
   if (record.includedFields_) {
     const auto count = static_cast<std::uint32_t>(record.includedFields_->size());
@@ -89,6 +98,23 @@ std::uint32_t SaveState::add(Persistent& object, bool isIncluded) {
   for (const ComPtr<Persistent>& item : record.included_) add(*item, true);
   --depth_;
   return id;
+}
+
+void SaveState::addSharedParameters() {
+  for (std::size_t i = 0; i < sharedParameters_.size(); ++i) {  // a connection may bring further ones
+    const ComPtr<CQEParameter> parameter = sharedParameters_[i];
+    const std::u16string scope = parameter->scope();
+    if (!parameterScopes_.contains(scope)) add(*parameter->savedWithin());
+    if (idOf(*parameter) != 0) continue;
+    auto& [connection, parameters] = parameterScopes_.at(scope);
+    if (const auto same = parameters.find(parameter->description().name); same != parameters.end()) {
+      setId(*parameter, same->second);
+    } else {
+      add(*parameter, true);
+      contents_[connection].push_back(parameter.get());
+    }
+  }
+  sharedParameters_.clear();
 }
 
 void SaveState::uniteSameTables(const std::vector<QueryTables>& queries) {
@@ -192,6 +218,7 @@ void SaveState::addContents(std::uint32_t owner, const PersistTag& kind, std::ve
 }
 
 void SaveState::write(RecordWriter& writer) {
+  addSharedParameters();
   SavedRecord record(*this, writer);
   record.savePart(&session_);
   if (writer.isXml()) return;

@@ -11,6 +11,7 @@
 
 namespace tv {
 
+class CQEParameter;
 class CQETable;
 
 // The objects that take part in one save, each with the id by which others refer to it. What an object refers to has a
@@ -29,8 +30,8 @@ class SaveState final : public ObjectIds {
   CQESession& session() const { return session_; }
   bool savesCompleteTables() const { return savesCompleteTables_; }
 
-  // Takes the object into the save, behind all that it refers to, and gives its id. What an object includes stands in
-  // its lists anyway.
+  // Takes the object into the save, behind all that it refers to, and gives its id; 0 for a parameter that further
+  // connections have, too, whose turn comes last. What an object includes stands in its lists anyway.
   std::uint32_t add(Persistent& object, bool isIncluded = false);
   // Takes in those of the tables that have several objects. These get one id, and so do the columns that several of
   // them have.
@@ -59,8 +60,15 @@ class SaveState final : public ObjectIds {
     std::uint32_t id;
   };
 
+  struct ParameterScope {
+    std::uint32_t connection;
+    std::unordered_map<std::u16string, std::uint32_t> parameters{};  // by name
+  };
+
   using Members = std::map<std::pair<std::uint16_t, std::u16string>, ComPtr<Persistent>>;  // by kind and name
 
+  // Of the connections that have the same parameters, one that is saved has them for all.
+  void addSharedParameters();
   void takeAsOne(const std::vector<ComPtr<CQETable>>& objects);
   // Of several members with one name, the one that is saved.
   static Persistent& savedAmong(Members& members, Persistent& member);
@@ -85,6 +93,8 @@ class SaveState final : public ObjectIds {
   std::unordered_map<std::uint32_t, std::vector<Persistent*>> contents_;  // by owner: what others refer to
   std::unordered_map<std::uint32_t, Members> membersOfSame_;              // by table: of those with several objects
   std::unordered_map<const Persistent*, ComPtr<Persistent>> latest_;      // by field: who describes it
+  std::unordered_map<std::u16string, ParameterScope> parameterScopes_;    // of which a connection is saved
+  std::vector<ComPtr<CQEParameter>> sharedParameters_;                    // that are referred to: added last
   std::unordered_map<const Persistent*, Overtaken> overtaken_;            // objects that a later save took, too
   std::uint32_t finishedNumber_ = 0;  // of a save that is done with; most objects were in the same one
   int depth_ = 0;

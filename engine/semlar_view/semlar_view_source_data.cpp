@@ -99,7 +99,7 @@ std::optional<ComPtr<IQEParameters>> SemlarViewSource::usedParameters(std::int32
   ComPtr<IRepositoryCollection<>> fields;
   calls.check(getViewMetaData()->GetParameterFields(userId, 1, definitions.get(), fields.put()));
   if (!fields) return nullptr;
-  const auto parameters = make<CQEParameters>(connection_.sessionLink());
+  const auto parameters = make<CQEParameters>(connection_.sessionLink(), &connection_);
   for (const auto& field : calls.items(fields))
     if (const auto definition = query<IParameterFieldDefinition>(field))
       parameters->makeParameter(describe(definition, connection_.session()));

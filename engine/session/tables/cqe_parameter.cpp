@@ -19,15 +19,16 @@ HRESULT CQEParameter::Update(IQEParameter* parameter, VARIANT_BOOL* isChanged) {
   });
 }
 
+std::u16string CQEParameter::scope() const {
+  auto* const connection = dynamic_cast<TableConnection*>(parent());
+  return connection ? connection->tableSource().parameterScope() : std::u16string();
+}
+
 bool CQEParameter::isSameAs(const CQEParameter& other) const {
-  const auto scopeOf = [](const CQEParameter& parameter) {
-    auto* const connection = dynamic_cast<TableConnection*>(parameter.parent());
-    return connection ? connection->tableSource().parameterScope() : std::u16string();
-  };
   if (this == &other) return true;
   if (description_.name != other.description_.name) return false;
-  const std::u16string scope = scopeOf(*this);
-  return !scope.empty() && scope == scopeOf(other);
+  const std::u16string ownScope = scope();
+  return !ownScope.empty() && ownScope == other.scope();
 }
 
 }  // namespace tv

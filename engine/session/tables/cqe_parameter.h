@@ -84,7 +84,8 @@ class CQEParameter final : public DescribedField<EngineTreeObject<IQEParameter, 
     return put(description_.displayType, type);
   }
 
-  // Each connection to a view has another object for the same parameter.
+  // What it belongs to where several connections have the same parameters, each with objects of its own; else empty.
+  std::u16string scope() const;
   bool isSameAs(const CQEParameter& other) const;
 
   // ---- Saving, defined in saving/ ----

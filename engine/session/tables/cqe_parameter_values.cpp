@@ -2,6 +2,9 @@
 
 #include <tvqe/tables.h>
 
+#include <algorithm>
+#include <unordered_map>
+
 #include "core/driver_values.h"
 #include "core/getters.h"
 #include "core/parameter_description.h"
@@ -71,6 +74,18 @@ HRESULT CQEParameterValues::getParameterValue(VARIANT index, IQEParameterValue**
 Variant CQEParameterValues::valueOf(IQEParameter* parameter) const {
   IQEParameterValue* const given = valueFor(parameter);
   return given ? ask(given, &IQEParameterValue::get_Value) : ask(parameter, &IQEParameter::get_DefaultValue);
+}
+
+void CQEParameterValues::removeSupersededValues() {
+  std::unordered_multimap<std::u16string, ComPtr<CQEParameter>> kept;  // by name
+  for (std::size_t i = size(); i-- > 0;) {
+    const auto parameter = engineObject<CQEParameter>(parameterOf(item(i)).get());
+    if (!parameter) continue;
+    const auto [first, end] = kept.equal_range(parameter->description().name);
+    if (std::any_of(first, end, [&](const auto& later) { return parameter->isSameAs(*later.second); }))
+      removeObjectAt(i);
+    else kept.emplace(parameter->description().name, parameter);
+  }
 }
 
 HRESULT CQEParameterValues::get_Value(VARIANT index, VARIANT* value) {

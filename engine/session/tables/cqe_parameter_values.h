@@ -28,6 +28,8 @@ class CQEParameterValues final
   HRESULT getParameterValue(VARIANT index, IQEParameterValue** value);
   // What the parameter stands for: its default value unless it was given another one.
   Variant valueOf(IQEParameter* parameter) const;
+  // A file may hold a value for each of several objects that are one parameter: the last one counts.
+  void removeSupersededValues();
 
  private:
   IQEParameterValue* valueFor(IQEParameter* parameter) const;
