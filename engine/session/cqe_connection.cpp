@@ -7,6 +7,7 @@
 #include "session/capabilities.h"
 #include "session/cqe_session.h"
 #include "session/driver_source.h"
+#include "session/tables/cqe_tables.h"
 
 namespace tv {
 
@@ -159,7 +160,9 @@ HRESULT CQEConnection::get_State(QEConnectionStateEnum* state) {
 void CQEConnection::setState(QEConnectionStateEnum state) {
   const bool wasOpen = isOpen();
   state_ = state;
-  if (isOpen() != wasOpen) owner().connectionChanged(*this);
+  if (isOpen() == wasOpen) return;
+  if (tables_) tables_->forgetPlainNames();
+  owner().connectionChanged(*this);
 }
 
 bool CQEConnection::isOpenNow() {

@@ -189,9 +189,10 @@ struct IQETable : IQEBase {
       &IQETable::get_ChildTables, &IQETable::get_Properties, &IQETable::UpdateFields>;
 };
 
-// Tables are found by their qualified names, and the source is asked for one that isn't known yet. A connection's list
-// is read-only: Add and Remove fail. Refresh forgets its tables, so that they are fetched again: call it when the
-// connection was opened on another database.
+// Tables are found by their qualified names, and the source is asked for one that isn't known yet. It also says which
+// table a plain name means, which then holds until Refresh or the next opening. A connection's list is read-only: Add
+// and Remove fail. Refresh forgets its tables, so that they are fetched again: call it when the connection was opened
+// on another database, or when a plain name may mean another table by now, as after a change of the search path.
 struct IQETables : IQEBase {
   using Parent = IQEBase;
   static constexpr GUID iid = tv::guid("210D37F8-32A9-11D4-AAA2-00902741F1FC");

@@ -174,7 +174,8 @@ class Connection final : public DriverConnection {
     return tables;
   }
   std::optional<Owned<DbTableInfo>> fetchTableInfo(std::u16string_view name, const DbFetchTableInfoOptions&) override {
-    return describe(findTable(name));
+    const auto plain = script().plainNames.find(name);
+    return describe(findTable(plain == script().plainNames.end() ? name : plain->second));
   }
   std::vector<TableAndFields> fetchChildTableAndFieldList(const DbTableInfo& parent) override {
     std::vector<TableAndFields> children;

@@ -41,6 +41,7 @@ struct Script {
   // A query gives the rows of its first table, with the fields that it asks for; a command text is the
   // name of a table. Nothing is joined, filtered or sorted.
   std::vector<Table> tables;
+  std::map<std::u16string, std::u16string, std::less<>> plainNames;  // by which tables are found, too, with their own
   std::vector<tv::Owned<DbForeignKeyInfo>> foreignKeys;
   std::vector<tv::Owned<DbNameList>> qualifiers;  // besides those of the tables' paths
   std::vector<tv::Owned<DbParameterInfo>> connectionParameters;

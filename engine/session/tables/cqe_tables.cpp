@@ -50,6 +50,7 @@ HRESULT CQETables::get_Item(VARIANT index, IQETable** table) {
 
 HRESULT CQETables::Refresh() {
   removeAllObjects();
+  forgetPlainNames();
   haveAllTables_ = false;
   return S_OK;
 }
@@ -79,11 +80,14 @@ ComPtr<IQETable> CQETables::findExactly(std::u16string_view name, std::optional<
 ComPtr<IQETable> CQETables::findOrFetch(const std::u16string& name) {
   const auto similar = findInAnyCase(name);
   if (similar && (getItemName(similar.get()) == name || !connection_.isOpenNow())) return similar;
+  if (const auto asked = qualifiedNames_.find(name); asked != qualifiedNames_.end())
+    if (auto known = findExactly(asked->second)) return known;
   auto fetched = connection_.tableSource().findTable(name);
   if (!fetched) return similar;
   Owned<DbTableInfo>& record = *fetched;
   const auto qualifiedName = textOf(record->qualifiedName);
   if (qualifiedName.empty()) throw QEException(report(E_UNEXPECTED));
+  qualifiedNames_.insert_or_assign(name, std::u16string(qualifiedName));
   // The driver looks at an alias of its own, too.
   const auto alias = textOf(record->alias);
   makeValidAlias(connection_.tableSource(), *record, std::u16string(alias.empty() ? textOf(record->name) : alias));

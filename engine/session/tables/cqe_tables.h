@@ -2,6 +2,9 @@
 
 #include <tvqe/tables.h>
 
+#include <string>
+#include <unordered_map>
+
 #include "core/collection.h"
 #include "session/tables/table_source.h"
 
@@ -21,6 +24,7 @@ class CQETables final : public QEObjectCollectionWithNameLookup<IQETables, IQETa
 
   // Of a source that has made all its tables itself.
   void setComplete() { haveAllTables_ = true; }
+  void forgetPlainNames() { qualifiedNames_.clear(); }
 
   // As get_Item finds it, but none unless a table of that name, in any letter case, is known already.
   ComPtr<IQETable> findKnown(std::u16string_view name);
@@ -36,6 +40,8 @@ class CQETables final : public QEObjectCollectionWithNameLookup<IQETables, IQETa
 
   TableConnection& connection_;
   bool haveAllTables_ = false;
+  // What the source said that other names mean. It may have changed since, so Refresh and the next logon forget them.
+  std::unordered_map<std::u16string, std::u16string> qualifiedNames_;
 };
 
 }  // namespace tv

@@ -25,6 +25,54 @@ TEST_F(Tables, TableAskedForByNameIsFetchedAlone) {
   EXPECT_EQ(item<IQETable>(tables(), Variant(0)), orders);
 }
 
+TEST_F(Tables, PlainNameIsAskedForOnceUntilItMayMeanAnotherTable) {
+  struct {
+    const char* name;
+    std::function<void()> happen;
+  } const causes[] = {
+      {"refresh", [&] { tables()->Refresh(); }},
+      {"next opening",
+       [&] {
+         connection->Close();
+         EXPECT_FALSE(table(u"orders"));
+         connection->Open(QEOpenConnection_Default);
+       }},
+      {"removal",
+       [&] {
+         driver->tables[0].name = u"dropped";
+         QEChangeTypeEnum changes[4] = {};
+         table(u"orders")->Resync(nullptr, &changes[0], &changes[1], &changes[2], &changes[3]);
+         EXPECT_EQ(changes[0], QEChange_Removed);
+       }},
+  };
+  for (const auto& cause : causes) {
+    SCOPED_TRACE(cause.name);
+    driver->tables = {{u"public.orders", {{u"Id"}}}, {u"archive.orders", {{u"Id"}}}};
+    driver->plainNames = {{u"orders", u"public.orders"}};
+    tables()->Refresh();
+    driver->forgetCalls();
+    const auto orders = table(u"orders");
+    EXPECT_EQ(orders, table(u"public.orders"));
+    driver->plainNames = {{u"orders", u"archive.orders"}};
+    EXPECT_EQ(table(u"orders"), orders);
+    EXPECT_EQ(driver->countCalls("DbFetchTableInfoEx"), 1);
+    cause.happen();
+    EXPECT_EQ(ask(table(u"orders").get(), &IQETable::get_QualifiedName), u"archive.orders");
+  }
+}
+
+TEST_F(Tables, PlainNameThatMeantNothingIsAskedForAgain) {
+  EXPECT_FALSE(table(u"invoices"));
+  driver->tables.push_back({u"public.invoices", {{u"Id"}}});
+  driver->plainNames = {{u"invoices", u"public.invoices"}};
+  const auto invoices = table(u"invoices");
+  EXPECT_TRUE(invoices);
+  // A table that is listed by exactly this name comes first.
+  driver->tables.push_back({u"invoices", {{u"Id"}}});
+  EXPECT_EQ(names(tables()).size(), 4u);
+  EXPECT_EQ(ask(table(u"invoices").get(), &IQETable::get_QualifiedName), u"invoices");
+}
+
 TEST_F(Tables, UnknownNameIsNoPlaceInTheList) {
   ComPtr<IQETable> none;
   EXPECT_EQ(tables()->get_Item(Variant(u"Customers"), none.put()), DISP_E_BADINDEX);
