@@ -252,11 +252,17 @@ std::u16string Catalogue::currentCatalog() const {
 std::vector<TableName> Catalogue::fullNames(TableName name) const {
   if (name.catalog.empty()) name.catalog = currentCatalog();
   if (!source_->isPostgres() || !name.schema.empty()) return {std::move(name)};
+  const bool mayBeOfSystem = toLower(name.name).starts_with(u"pg_");
   std::vector<TableName> names;
+  // In a single round trip: neither prepared nor read through a cursor.
+  const auto lock = source_->lock();
+  const Source::WithoutCursors withoutCursors(*source_);
   Statement statement(source_);
-  statement.prepare(u"SELECT unnest(current_schemas(true))");
-  statement.execute();
-  while (statement.fetch()) names.push_back({name.catalog, textOr(statement.text(1)), name.name});
+  statement.callWithTexts(SQLExecDirectW, SQLExecDirect, Pattern(u"SELECT unnest(current_schemas(true))"));
+  while (statement.fetch()) {
+    std::u16string schema = textOr(statement.text(1));
+    if (mayBeOfSystem || schema != u"pg_catalog") names.push_back({name.catalog, std::move(schema), name.name});
+  }
   return names;
 }
 

@@ -263,6 +263,8 @@ TEST_F(DriverRowsets, SeveralAtATime) {
                 DbErr_NoError);
       EXPECT_NE(texts().find("nowhere"), std::string::npos) << texts();
       EXPECT_EQ(rows(u"SELECT t FROM numbers WHERE n = 7").size(), 1u);
+      std::optional<Owned<DbTableInfo>> table;
+      expectNoError(driver_->DbFetchTableInfo(connection_, u"numbers", {}, table, &error_));
     }
   }
   EXPECT_EQ(move(first, DbRead_Next), DbErr_NoMoreRecords);
