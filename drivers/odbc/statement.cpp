@@ -25,7 +25,7 @@ DriverError lostConnection(const DriverError& reason) {
 // dropped one meanwhile, its driver reads on behind the last value.
 void readSchema(const std::shared_ptr<Source>& source) {
   Statement statement(source);
-  statement.prepare(u"PRAGMA table_info(none)");  // looks through attached databases, too
+  statement.prepare(u"PRAGMA table_info(sqlite_)");  // looks through attached databases, too; no table may be called so
   statement.execute();
   while (statement.fetch()) {
   }

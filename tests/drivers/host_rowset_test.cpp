@@ -73,6 +73,9 @@ TEST_F(HostRowset, HasTheColumnsThatAnotherProgramHasLeft) {
       for (const std::u16string& command : commands) EXPECT_EQ(texts(command), expected);
     }
   }
+  if (!isSqlite()) return;
+  run(u"CREATE VIEW none AS SELECT * FROM gone");  // which concerns no other command
+  EXPECT_EQ(texts(u"SELECT * FROM host_columns"), "2 three 5 ");
 }
 
 // MariaDB sends a further result behind the rows of some commands, and other statements wait until that is read.
