@@ -103,6 +103,8 @@ class DriverConnection {
                                                               const DbNameList* parent);
   virtual std::vector<Owned<DbTableInfo>> fetchTableList(const DbFetchTableOptions* options,
                                                          const DbNameList* qualifier, bool onlyDirect);
+  // By a table's qualified name or any other that the source knows. The answer needs the qualified one, by which the
+  // engine lists the table: IQETables::get_Item fails without it.
   virtual std::optional<Owned<DbTableInfo>> fetchTableInfo(std::u16string_view name,
                                                            const DbFetchTableInfoOptions& options);
   virtual std::vector<TableAndFields> fetchChildTableAndFieldList(const DbTableInfo& parent);

@@ -134,7 +134,8 @@ struct IQEConnection : IQEBase {
   virtual HRESULT get_LogonUIProperties(IQEProperties** properties) = 0;
   // Asks the driver again for DatabaseType and ServerName (`connectionChanges`) and for Properties.
   virtual HRESULT Resync(QEChangeTypeEnum* connectionChanges, QEChangeTypeEnum* propertyChanges) = 0;
-  // A table that the host describes, in place of one that the source lists.
+  // A table that the host describes, in place of one that the source lists. To a query, objects of one name and one
+  // alias are one table: to use a table several times, give each object an alias of its own.
   virtual HRESULT MakeTable(BSTR name, BSTR description, BSTR qualifiedName, BSTR alias, QETableTypeEnum type,
                             VARIANT_BOOL isLinkable, IQETable** table) = 0;
   // Where relative names of data files begin; at first the current directory of the process.

@@ -148,9 +148,7 @@ bool CQETable::isSameAs(const CQETable& other) const {
   };
   if (this == &other) return true;
   if (placeInFile_.file != 0 && placeInFile_.file == other.placeInFile_.file) return false;  // it has two on purpose
-  return !isPlainCopy() && !other.isPlainCopy() && !hasOwnParameters(*this) && !hasOwnParameters(other) &&
-         connection_ == other.connection_ && sourceName() == other.sourceName() &&
-         aliasInCommands() == other.aliasInCommands();
+  return !isPlainCopy() && !other.isPlainCopy() && !hasOwnParameters(*this) && !hasOwnParameters(other);
 }
 
 Owned<DbTableInfo> CQETable::toRecord() {

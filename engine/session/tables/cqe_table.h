@@ -124,8 +124,9 @@ class CQETable final : public EngineTreeObject<IQETable, Persistent> {
   ComPtr<IQERowset> runCommand(const VARIANT& bindings, const VARIANT& parameterValues, QEOpenRowsetOptionEnum options);
   const std::u16string& sourceName() const;  // by which the driver knows it
   const std::u16string& aliasInCommands() const { return table_.alias.empty() ? table_.name : table_.alias; }
-  // Whether a query takes both objects for one table, as a loaded one and the listed one, unless it links them with
-  // each other. Each call of a procedure or a command has parameters of its own.
+  // Of two objects with one connection, name and alias: whether a query takes them for one table, as a loaded one and
+  // the listed one, unless it links them with each other. Each call of a procedure or a command has parameters of its
+  // own.
   bool isSameAs(const CQETable& other) const;
   // Made by MakeCopy, without an alias of its own.
   bool isPlainCopy() const { return copiedAlias_ == table_.alias; }
