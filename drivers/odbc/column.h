@@ -46,6 +46,10 @@ class Column {
     // A length that the source doesn't know is negative, too.
     return isVariable_ && !isNull(row) && static_cast<std::size_t>(length(row)) > longest_;
   }
+  // How many bytes a value has, also a cut one if the source knows; 0 for a null.
+  std::size_t size(const std::byte* row) const {
+    return isNull(row) ? 0 : isVariable_ && length(row) >= 0 ? static_cast<std::size_t>(length(row)) : width_;
+  }
   // The bytes of a value that is neither null nor cut.
   std::string_view cell(const std::byte* row) const {
     const std::size_t size = isVariable_ ? static_cast<std::size_t>(length(row)) : width_;

@@ -415,7 +415,7 @@ std::unique_ptr<Rowset> Connection::runPlainCall(const std::shared_ptr<Statement
                                                  bool mayHaveRun) {
   const std::vector<std::u16string> types = argumentTypes(source_, dialect_, *query.definition);
   // With a cursor, an argument has the type of its value, whatever the procedure takes.
-  const Source::WithoutCursors withoutCursors(*source_);
+  const Source::ChangedSetting withoutCursors(*source_, Source::UseDeclareFetch, false);
   for (const bool isQuery : {true, false}) {
     statement->restart();
     bool isKnown = !isQuery || returnsValue(*query.definition);

@@ -38,7 +38,7 @@ constexpr DriverSetting driverSettings[] = {
     {sqliteLibrary, u"NoCreat", u"1"},            // a missing file is a failure
     {sqliteLibrary, u"Timeout", u"10000"},        // milliseconds to wait for a locked file
     {postgresLibrary, u"UseDeclareFetch", u"1"},  // rows come as they are read
-    {postgresLibrary, u"Fetch", u"2000"},         // rows at a time
+    {postgresLibrary, u"Fetch", u"2000"},         // rows at a time, at first
     {postgresLibrary, u"BoolsAsChar", u"0"},
     // Without wide functions, it takes texts to be in the encoding of the locale.
     {u"psqlodbca", u"ConnSettings", u"SET client_encoding TO 'UTF8'"},

@@ -41,6 +41,14 @@ void RowBlock::restart(std::int64_t first) {
   sizeOfLongValues_ = 0;
 }
 
+std::int64_t RowBlock::bytesPerRow(std::int64_t number) const {
+  const std::int64_t count = end() - number;
+  std::size_t bytes = 0;
+  for (; number < end(); ++number)
+    for (const Column& column : columns_) bytes += sizeof(SQLLEN) + column.size(row(number));
+  return static_cast<std::int64_t>(bytes) / count;
+}
+
 const std::string* RowBlock::longValue(std::int64_t number, std::size_t column) const {
   const auto found = longValues_.find({number, column});
   return found == longValues_.end() ? nullptr : &found->second;

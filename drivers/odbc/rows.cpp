@@ -113,7 +113,24 @@ void Rows::fetchOn() {
   if (keepsAll_) readLongValues(block_);
 }
 
+// PostgreSQL's driver asks for few rows at first, so that they come soon. Then it may ask for as many again as there
+// were, so that a distant server is seldom waited for, and a host that stops early has lost little.
 void Rows::fetch(RowBlock& block, std::int64_t count) {
+  constexpr std::int64_t mostTimes = 10;
+  constexpr std::int64_t mostBytes = 4 * 1024 * 1024;
+  Source& source = statement_->source();
+  const auto atFirst = static_cast<std::int64_t>(source.setting(Source::Fetch));
+  if (atFirst == 0) return read(block, count);
+  const std::int64_t later = std::min({fetched_, maximum_ - fetched_, mostTimes * atFirst, mostBytes / bytesPerRow_});
+  const std::int64_t first = block.end();
+  {
+    const Source::ChangedSetting rowsAtATime(source, Source::Fetch, std::max(atFirst, later));
+    read(block, count);
+  }
+  if (first < block.end()) bytesPerRow_ = block.bytesPerRow(first);
+}
+
+void Rows::read(RowBlock& block, std::int64_t count) {
   const std::int64_t end = fetched_ + std::min(hasOffset_ ? count : 1, maximum_ - fetched_);
   hasUnreadValues_ = false;
   try {

@@ -12,9 +12,6 @@
 namespace tv::odbc {
 namespace {
 
-// An attribute of PostgreSQL's driver: the setting UseDeclareFetch, while connected.
-constexpr SQLINTEGER declareFetchAttribute = 65539;
-
 Handle makeEnvironment() {
   Handle environment(SQL_HANDLE_ENV, nullptr);
   SQLSetEnvAttr(environment.get(), SQL_ATTR_ODBC_VERSION, reinterpret_cast<SQLPOINTER>(SQL_OV_ODBC3), 0);
@@ -140,14 +137,15 @@ std::u16string Source::text(SQLUSMALLINT information) const {
   return fromUtf8(buffer.data());
 }
 
-bool Source::usesCursors() const {
-  SQLULEN uses = 0;
-  return isPostgres_ &&
-         SQL_SUCCEEDED(SQLGetConnectAttr(handle(), declareFetchAttribute, &uses, sizeof uses, nullptr)) && uses;
+SQLULEN Source::setting(Setting setting) const {
+  SQLULEN value = 0;
+  const bool isKnown =
+      isPostgres_ && SQL_SUCCEEDED(SQLGetConnectAttr(handle(), setting, &value, sizeof value, nullptr));
+  return isKnown ? value : 0;
 }
 
-void Source::useCursors(bool uses) {
-  if (isPostgres_) SQLSetConnectAttr(handle(), declareFetchAttribute, reinterpret_cast<SQLPOINTER>(SQLULEN{uses}), 0);
+void Source::change(Setting setting, SQLULEN value) {
+  if (isPostgres_) SQLSetConnectAttr(handle(), setting, reinterpret_cast<SQLPOINTER>(value), 0);
 }
 
 // SQLGetInfo writes 16 or 32 bits, depending on the information.

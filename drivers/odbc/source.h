@@ -52,20 +52,30 @@ class Source {
   bool isPostgres() const { return isPostgres_; }
   bool isMariaDbOrMySql() const { return isMariaDb_ || isMySql_; }
 
-  // Whether PostgreSQL's driver reads what is executed next through a cursor. Others don't tell.
-  bool usesCursors() const;
-  // While it lives, that driver uses none. Keep the source locked meanwhile.
-  class WithoutCursors {
+  // What PostgreSQL's driver lets change while it is connected, by the numbers of its connection attributes.
+  enum Setting : SQLINTEGER {
+    UseDeclareFetch = 65539,  // whether it reads what is executed next through a cursor
+    Fetch = 65541,            // how many rows it gets from a cursor at a time
+  };
+  // 0 for other drivers.
+  SQLULEN setting(Setting setting) const;
+  // Changes a setting while it lives. Keep the source locked meanwhile.
+  class ChangedSetting {
    public:
-    explicit WithoutCursors(Source& source) : source_(source), usesCursors_(source.usesCursors()) {
-      source_.useCursors(false);
+    ChangedSetting(Source& source, Setting setting, SQLULEN value)
+        : source_(source), setting_(setting), before_(source.setting(setting)), isChanged_(value != before_) {
+      if (isChanged_) source_.change(setting_, value);
     }
-    ~WithoutCursors() { source_.useCursors(usesCursors_); }
-    WithoutCursors(const WithoutCursors&) = delete;
+    ~ChangedSetting() {
+      if (isChanged_) source_.change(setting_, before_);
+    }
+    ChangedSetting(const ChangedSetting&) = delete;
 
    private:
     Source& source_;
-    const bool usesCursors_;
+    const Setting setting_;
+    const SQLULEN before_;
+    const bool isChanged_;
   };
 
   // Whether a result without columns is always a command's last one. MariaDB's driver then crashes when it is asked for
@@ -101,7 +111,7 @@ class Source {
   friend class Statement;
 
   void connect(std::u16string_view connectionString);
-  void useCursors(bool uses);
+  void change(Setting setting, SQLULEN value);
   bool keepsEveryCharacter() const;
   bool givesUtf8InAnyLocale() const;
   bool takesSeveralCommandsInOneText() const;

@@ -105,7 +105,7 @@ void Statement::execute() {
     call(SQLExecute);
   } catch (const DriverError&) {
     // A cursor takes no WITH that changes data, and is refused before anything has run.
-    if (!source_->usesCursors() || !wasNotSupported()) throw;
+    if (!source_->setting(Source::UseDeclareFetch) || !wasNotSupported()) throw;
     return executeWithoutCursor();
   }
   describe();
@@ -114,7 +114,7 @@ void Statement::execute() {
 
 void Statement::executeWithoutCursor() {
   const auto lock = source_->lock();
-  const Source::WithoutCursors withoutCursors(*source_);
+  const Source::ChangedSetting withoutCursors(*source_, Source::UseDeclareFetch, false);
   execute();
 }
 

@@ -346,6 +346,45 @@ TEST_F(DriverRowsets, TakeNoMoreMemoryForMoreRows) {
   driver_->DbCloseRowset(rowset);
 }
 
+// The first rows come soon, and a million takes few round trips to a distant server.
+TEST_F(DriverRowsets, AskForMoreAtATimeTheMoreAreRead) {
+  if (!isPostgres()) GTEST_SKIP() << "needs a driver that asks for some rows at a time";
+  const struct {
+    std::u16string_view column;
+    int mostAtATime;
+  } cases[] = {{u"1", 20'000}, {u"'short'::text", 20'000}, {u"repeat('x', 3000)", 2000}, {u"repeat('x', 9000)", 2000}};
+  // How many rows the server has given, which counts them in a sequence.
+  std::optional<Owned<DbLogonInfo>> returned;
+  DbHandle observer = 0;
+  expectNoError(driver_->DbLogonServer(*logonTo(connectionString()), returned, false, u"", observer, &error_));
+  const auto given = [&] {
+    DbHandle rowset = 0;
+    expectNoError(driver_->DbExecuteQuery(observer, 3, nullptr, nullptr, u"SELECT last_value::integer FROM given", {},
+                                          rowset, nullptr, &error_));
+    return std::stoi(show(readAll(rowset)[0][0]).substr(2));
+  };
+  for (const auto& [column, mostAtATime] : cases) {
+    SCOPED_TRACE(toUtf8(column));
+    run(u"CREATE SEQUENCE given");
+    const DbHandle rowset =
+        open(u"SELECT nextval('given')::integer, " + std::u16string(column) + u" FROM generate_series(1, 100000)");
+    int before = 0;
+    int most = 0;
+    for (int read = 1; read <= 100'000; ++read) {
+      ASSERT_EQ(move(rowset, DbRead_Next), DbErr_NoError);
+      if (read <= before) continue;
+      const int now = given();
+      EXPECT_LE(now - before, std::max(2000, before)) << before;
+      most = std::max(most, now - before);
+      before = now;
+    }
+    EXPECT_EQ(most, mostAtATime);
+    driver_->DbCloseRowset(rowset);
+    run(u"DROP SEQUENCE given");
+  }
+  driver_->DbLogoffServer(observer);
+}
+
 TEST_F(DriverRowsets, SourceThatGoesAway) {
   makeTable(u"big", u"n INTEGER, t VARCHAR(1000)");
   run(u"INSERT INTO big WITH RECURSIVE r(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM r WHERE n < 900) SELECT r.n, '" +
