@@ -20,6 +20,8 @@ constexpr std::u16string_view harmless[] = {
     u"all",  u"any",        u"as",        u"avg",  u"by",    u"count", u"distinct", u"except", u"exists", u"filter",
     u"from", u"having",     u"intersect", u"join", u"limit", u"max",   u"min",      u"offset", u"on",     u"over",
     u"rank", u"row_number", u"select",    u"some", u"sum",   u"total", u"union",    u"using",  u"values", u"where"};
+// Words of formulas that people also give to functions of their own which write.
+constexpr std::u16string_view ambiguous[] = {u"convert", u"log", u"printf", u"truncate"};
 
 template <std::size_t size>
 bool isAmong(std::u16string_view word, const std::u16string_view (&words)[size]) {
@@ -43,7 +45,9 @@ bool IsReadOnlyCommand(std::u16string_view command) {
     hasOpening = true;
     isAtEnd = text == u";";
   }
-  return hasOpening && CallsOnly(pieces, [](auto word) { return TakesOneRecord(word) || isAmong(word, harmless); });
+  return hasOpening && CallsOnly(pieces, [](auto word) {
+           return isAmong(word, harmless) || (TakesOneRecord(word) && !isAmong(word, ambiguous));
+         });
 }
 
 }  // namespace tv

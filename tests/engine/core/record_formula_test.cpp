@@ -7,10 +7,10 @@ namespace tv {
 namespace {
 
 TEST(RecordFormulas, AreKnownByTheirWords) {
-  for (const char16_t* text :
-       {u"price * (1 + tax)", u"UPPER(\"t\".\"name\") || ' (now)'", u"COALESCE(name, 'unknown')",
-        u"CASE WHEN n IN (1, 2) THEN ROUND(x, 2) ELSE -1 END", u"{fn YEAR(day)}", u"strftime('%Y', day)",
-        u"extract(year from day)", u"CAST(n AS VARCHAR(10))", u"t.left + 1", u"'random()'", u"a /* sum(b) */ + 1"})
+  for (const char16_t* text : {u"price * (1 + tax)", u"UPPER(\"t\".\"name\") || ' (now)'", u"COALESCE(name, 'unknown')",
+                               u"CASE WHEN n IN (1, 2) THEN ROUND(x, 2) ELSE -1 END", u"{fn YEAR(day)}",
+                               u"strftime('%Y', day)", u"extract(year from day)", u"CAST(n AS VARCHAR(10))",
+                               u"TRUNCATE(LOG(n), 2)", u"t.left + 1", u"'random()'", u"a /* sum(b) */ + 1"})
     EXPECT_TRUE(IsRecordFormula(text)) << toUtf8(text);
   for (const char16_t* text : {u"SUM(n)",
                                u"SUM(n) OVER ()",
