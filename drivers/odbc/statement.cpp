@@ -53,6 +53,10 @@ Statement::~Statement() { restart(); }
 
 void Statement::restart() {
   const std::lock_guard lock(source_->calls_);
+  // To free this one, MariaDB's driver would throw away the results that another one still has to read.
+  PendingRows* const pending = source_->pending_;
+  if (handle_.get() && pending && &pending->statement != this && pending->statement.holdsUpOthers())
+    pending->setAsideFor(pending->statement);
   source_->statements_.erase(this);
   free();
   columnCount_ = 0;

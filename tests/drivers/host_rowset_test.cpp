@@ -137,9 +137,11 @@ TEST_F(HostRowset, OfAnyCommandLeavesTheConnectionToOthers) {
 TEST_F(HostRowset, FailsWhereItsProcedureDoes) {
   if (!isMariaDb()) GTEST_SKIP() << "needs MariaDB";
   makeTable(u"host_whole", u"a INTEGER");
-  const auto fails = [&](const Variant& source) {
+  const auto fails = [&](const Variant& source, bool closesAnother = false) {
+    auto older = closesAnother ? openRowset(u"SELECT 6") : nullptr;
     ComPtr<IQERowset> rowset;
     HRESULT result = hostConnection_->OpenRowset(source, QEOpenRowset_Default, Variant(), rowset.put());
+    older = nullptr;
     for (VARIANT_BOOL isAtEnd = VARIANT_FALSE; SUCCEEDED(result) && !isAtEnd;) {
       result = rowset->get_EOF(&isAtEnd);
       if (SUCCEEDED(result) && !isAtEnd) result = rowset->MoveNext();
@@ -157,6 +159,7 @@ TEST_F(HostRowset, FailsWhereItsProcedureDoes) {
       ask(hostConnection_.get(), &IQEConnection::get_Tables)->get_Item(Variant(u"host_output"), procedure.put());
       EXPECT_EQ(fails(Variant(procedure.get())), areRefused);
       EXPECT_EQ(fails(Variant(u"CALL host_rows()")), areRefused);
+      EXPECT_EQ(fails(Variant(u"CALL host_rows()"), true), areRefused);
       if (!rows.empty()) continue;
       run(u"CREATE OR REPLACE FUNCTION host_value() RETURNS INTEGER BEGIN " + body + u"RETURN 1; END");
       EXPECT_EQ(fails(Variant(u"SELECT host_value()")), areRefused);
