@@ -63,7 +63,7 @@ bool canHold(std::uint32_t type, const DbValue& value) {
   return fits && toText(number) == text;
 }
 
-// The texts that are read as false, and those that are read as true.
+// The usual spellings of texts that are read as false, and as true. Others, such as 'tRUE', are read so, but not found.
 constexpr std::u16string_view truthTexts[][3] = {{u"false", u"False", u"FALSE"}, {u"true", u"True", u"TRUE"}};
 
 bool hasFractions(std::uint32_t type) {
