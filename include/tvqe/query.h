@@ -16,7 +16,9 @@ enum QEOpenRowsetOptionEnum : std::int32_t {
   QEOpenRowset_QueryInfoType = 8,  // refused there: a query is opened by its own OpenRowset
   QEOpenRowset_CommandTextType = 16,
   QEOpenRowset_AttachToRowsetType = 32,
-  QEOpenRowset_ScrollableCursorRequired = 64,  // not for joins of several connections, nor for a sorted command
+  // To go back. Joins of several connections only go forward. So does a query on a command or a procedure if it sorts,
+  // limits its rows or leaves out doubles.
+  QEOpenRowset_ScrollableCursorRequired = 64,
   QEOpenRowset_BookmarksRequired = 128,
   QEOpenRowset_CaseSensitiveStringData = 256,
   QEOpenRowset_ForSchemaOnly = 512,  // a command's columns, without its rows; the next move reads those

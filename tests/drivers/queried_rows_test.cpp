@@ -727,6 +727,41 @@ TEST_F(QueriedRows, ScrollOnlyWhenAsked) {
   VariantClear(const_cast<VARIANT*>(&text));
 }
 
+// What the engine itself does with them decides on whether they are counted and can be gone back to.
+TEST_F(QueriedRows, OfACommandAreCountedAndScroll) {
+  makeTable(u"arranged", u"x INTEGER");
+  run(u"INSERT INTO arranged VALUES (1), (2), (2)");
+  ComPtr<IQERowset> command;
+  connection()->OpenRowset(Variant(u"SELECT x FROM arranged"), QEOpenRowset_ForSchemaOnly, Variant(), command.put());
+  const auto table = ask(command.get(), &IQERowset::BuildTableForRowset);
+  const auto x = itemsOf<IQEField>(ask(table.get(), &IQETable::get_Fields).get()).at(0);
+  const struct {
+    const char* what;
+    std::function<void()> arrange;
+    HRESULT goesBack;
+    std::int32_t count;  // 0: unknown
+  } cases[] = {
+      {"all", [] {}, S_OK, 3},
+      {"selected", [&] { query->put_RangeInfo(condition(x, QESelectIfEqual, Variant(2)).get()); }, S_OK, 0},
+      {"sorted", [&] { ask(query.get(), &IQEQueryInfo::get_SortFields)->Add(x.get(), VARIANT_TRUE); },
+       QE_E_FORWARD_ONLY, 0},
+      {"limited", [&] { ask(query.get(), &IQEQueryInfo::get_QueryOptions)->put_MaxRecordsToRead(2); },
+       QE_E_FORWARD_ONLY, 0},
+      {"distinct", [&] { query->put_SelectDistinctRecords(VARIANT_TRUE); }, QE_E_FORWARD_ONLY, 0},
+  };
+  for (const auto& [what, arrange, goesBack, count] : cases) {
+    SCOPED_TRACE(what);
+    startQuery();
+    ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(x.get());
+    arrange();
+    ComPtr<IQERowset> rowset;
+    ASSERT_EQ(query->OpenRowset(QEOpenRowset_ScrollableCursorRequired, rowset.put()), S_OK) << reason();
+    EXPECT_EQ(ask(rowset.get(), &IQERowset::get_RowCount, -1), count);
+    EXPECT_EQ(rowset->MoveNext(), S_OK);
+    EXPECT_EQ(rowset->MovePrevious(), goesBack);
+  }
+}
+
 TEST_F(QueriedRows, OfAChildFollowItsParentFromBothEnds) {
   makeTable(u"above", u"x INTEGER");
   makeTable(u"below", u"x INTEGER, y INTEGER");

@@ -252,7 +252,13 @@ HRESULT CQERowset::get_EOF(VARIANT_BOOL* isBehind) {
 }
 
 HRESULT CQERowset::get_RowCount(std::int32_t* count) {
-  return answer(count, [&] { return callSource([&] { return source_->rowCount(); }); });
+  return answer(count, [&] {
+    return callSource([&] {
+      const std::int32_t rowsOfSource = source_->rowCount();
+      const bool leavesOutSome = selection_ || parentTest_ || source_->conditions().criteria;
+      return leavesOutSome ? 0 : rowsOfSource;
+    });
+  });
 }
 
 // ---- Columns ----
