@@ -42,10 +42,11 @@ void RowBlock::restart(std::int64_t first) {
 }
 
 std::int64_t RowBlock::bytesPerRow(std::int64_t number) const {
+  constexpr std::size_t besideValue = 48;
   const std::int64_t count = end() - number;
   std::size_t bytes = 0;
   for (; number < end(); ++number)
-    for (const Column& column : columns_) bytes += sizeof(SQLLEN) + column.size(row(number));
+    for (const Column& column : columns_) bytes += besideValue + column.size(row(number));
   return static_cast<std::int64_t>(bytes) / count;
 }
 

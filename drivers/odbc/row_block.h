@@ -35,7 +35,7 @@ class RowBlock {
   const std::byte* row(std::int64_t number) const {
     return rows_.get() + static_cast<std::size_t>(1 + number - first_) * rowSize_;
   }
-  // The mean of the rows from `number` on, without the unused room of their cells.
+  // How much memory a driver needs for one of the rows from `number` on, if it keeps each value by itself.
   std::int64_t bytesPerRow(std::int64_t number) const;
   const std::string* longValue(std::int64_t number, std::size_t column) const;
   const std::string& addLongValue(std::int64_t number, std::size_t column, std::string value);

@@ -116,16 +116,20 @@ void Rows::fetchOn() {
 // PostgreSQL's driver asks for few rows at first, so that they come soon. Then it may ask for as many again as there
 // were, so that a distant server is seldom waited for, and a host that stops early has lost little.
 void Rows::fetch(RowBlock& block, std::int64_t count) {
-  constexpr std::int64_t mostTimes = 10;
+  constexpr std::int64_t mostTimes = 6;  // with more rows at a time, those of a near server came slower
   constexpr std::int64_t mostBytes = 4 * 1024 * 1024;
   Source& source = statement_->source();
   const auto atFirst = static_cast<std::int64_t>(source.setting(Source::Fetch));
   if (atFirst == 0) return read(block, count);
-  const std::int64_t later = std::min({fetched_, maximum_ - fetched_, mostTimes * atFirst, mostBytes / bytesPerRow_});
+  std::int64_t next = atFirst;
+  if (fetched_ == asked_) {
+    next = std::max(next, std::min({fetched_, maximum_ - fetched_, mostTimes * atFirst, mostBytes / bytesPerRow_}));
+    asked_ += next;
+  }
   const std::int64_t first = block.end();
   {
-    const Source::ChangedSetting rowsAtATime(source, Source::Fetch, std::max(atFirst, later));
-    read(block, count);
+    const Source::ChangedSetting rowsAtATime(source, Source::Fetch, static_cast<SQLULEN>(next));
+    read(block, std::min(count, asked_ - fetched_));  // an array that reaches further would cost another round trip
   }
   if (first < block.end()) bytesPerRow_ = block.bytesPerRow(first);
 }

@@ -77,7 +77,8 @@ class Rows final : private PendingRows {
   SQLULEN rowsInArray_ = 0;
 
   std::int64_t fetched_ = 0;
-  std::int64_t bytesPerRow_ = 1;  // of the latest ones
+  std::int64_t asked_ = 0;        // how many rows PostgreSQL's driver has asked for
+  std::int64_t bytesPerRow_ = 1;  // in that driver, of the latest ones
   bool hasUnreadValues_ = false;  // the last fetched row may have cut values that are still to be read
   bool hasEnded_ = false;
   bool keepsCursor_ = false;    // open after the last row, since more results follow

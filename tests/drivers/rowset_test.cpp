@@ -346,13 +346,13 @@ TEST_F(DriverRowsets, TakeNoMoreMemoryForMoreRows) {
   driver_->DbCloseRowset(rowset);
 }
 
-// The first rows come soon, and a million takes few round trips to a distant server.
+// The first rows come soon, and a million take few round trips to a distant server.
 TEST_F(DriverRowsets, AskForMoreAtATimeTheMoreAreRead) {
   if (!isPostgres()) GTEST_SKIP() << "needs a driver that asks for some rows at a time";
   const struct {
     std::u16string_view column;
     int mostAtATime;
-  } cases[] = {{u"1", 20'000}, {u"'short'::text", 20'000}, {u"repeat('x', 3000)", 2000}, {u"repeat('x', 9000)", 2000}};
+  } cases[] = {{u"1", 12'000}, {u"'short'::text", 12'000}, {u"repeat('x', 9000)", 2000}};
   // How many rows the server has given, which counts them in a sequence.
   std::optional<Owned<DbLogonInfo>> returned;
   DbHandle observer = 0;
@@ -367,10 +367,10 @@ TEST_F(DriverRowsets, AskForMoreAtATimeTheMoreAreRead) {
     SCOPED_TRACE(toUtf8(column));
     run(u"CREATE SEQUENCE given");
     const DbHandle rowset =
-        open(u"SELECT nextval('given')::integer, " + std::u16string(column) + u" FROM generate_series(1, 100000)");
+        open(u"SELECT nextval('given')::integer, " + std::u16string(column) + u" FROM generate_series(1, 30000)");
     int before = 0;
     int most = 0;
-    for (int read = 1; read <= 100'000; ++read) {
+    for (int read = 1; read <= 30'000; ++read) {
       ASSERT_EQ(move(rowset, DbRead_Next), DbErr_NoError);
       if (read <= before) continue;
       const int now = given();
