@@ -9,6 +9,7 @@
 #include <array>
 #include <deque>
 #include <filesystem>
+#include <map>
 #include <unordered_map>
 
 #include "core/getters.h"
@@ -42,7 +43,7 @@ struct Join {
   bool ignoresCase = false;
   bool hasFormula = false;     // the child has one
   bool isOrdered = false;      // links are by the group, and the parent's number is no greater
-  bool isOnServer = false;     // in a file for each table otherwise
+  int tablesOnServer = 0;      // the last ones; the others are in a file each
   Child child = Child::Table;  // what gives the rows of the second table
 };
 
@@ -51,8 +52,9 @@ constexpr int mostTexts = 4;
 std::filesystem::path fileOf(const Join& join, int table) {
   return directory() / (std::string(join.name) + static_cast<char>('0' + table) + ".db");
 }
+bool isOnServer(const Join& join, int table) { return table >= join.tableCount - join.tablesOnServer; }
 std::string tableOf(const Join& join, int table) {
-  return join.isOnServer ? "joined_rows" + std::to_string(table) : "t";
+  return isOnServer(join, table) ? "joined_rows" + std::to_string(table) : "t";
 }
 std::u16string server() { return environmentValue(u"TVQE_TEST_CONNECTION"); }
 
@@ -66,8 +68,9 @@ class Odbc {
     SQLSetEnvAttr(environment_, SQL_ATTR_ODBC_VERSION, reinterpret_cast<SQLPOINTER>(SQL_OV_ODBC3), 0);
     SQLAllocHandle(SQL_HANDLE_DBC, environment_, &connection_);
     // PostgreSQL's rows come as they are read, as the engine gets them: large tables needn't fit into memory.
-    std::string text = join.isOnServer ? toUtf8(server()) + ";UseDeclareFetch=1;Fetch=2000"
-                                       : "DRIVER=SQLite3;StepAPI=1;BigInt=1;Database=" + fileOf(join, table).string();
+    std::string text = isOnServer(join, table)
+                           ? toUtf8(server()) + ";UseDeclareFetch=1;Fetch=2000"
+                           : "DRIVER=SQLite3;StepAPI=1;BigInt=1;Database=" + fileOf(join, table).string();
     SQLDriverConnect(connection_, nullptr, reinterpret_cast<SQLCHAR*>(text.data()), SQL_NTS, nullptr, 0, nullptr,
                      SQL_DRIVER_NOPROMPT);
     SQLAllocHandle(SQL_HANDLE_STMT, connection_, &statement_);
@@ -115,10 +118,16 @@ struct Texts {
 };
 
 void makeTables(const Join& join) {
+  static std::map<std::string, std::string> madeBefore;  // the joins whose tables the server has
   for (int table = 0; table < join.tableCount; ++table) {
-    if (!join.isOnServer && exists(fileOf(join, table))) continue;
+    if (isOnServer(join, table) ? std::exchange(madeBefore[tableOf(join, table)], join.name) == join.name
+                                : exists(fileOf(join, table)))
+      continue;
     Odbc odbc(join, table);
-    if (join.isOnServer) odbc.execute("DROP TABLE IF EXISTS " + tableOf(join, table));
+    if (isOnServer(join, table)) {
+      odbc.execute("SET SESSION max_recursive_iterations = 100000000, sql_mode = 'ANSI'");  // for MariaDB alone
+      odbc.execute("DROP TABLE IF EXISTS " + tableOf(join, table));
+    }
     std::string columns = std::string("id ") + (table == 0 ? "INTEGER" : join.keyType) + ", g INTEGER";
     std::string values = "n, n / 2";
     for (int text = 0; text < join.textCount; ++text) {
@@ -129,6 +138,7 @@ void makeTables(const Join& join) {
     odbc.execute("INSERT INTO " + tableOf(join, table) +
                  " WITH RECURSIVE r(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM r WHERE n < " +
                  std::to_string(table == 0 ? join.parentRows : join.childRows) + ") SELECT " + values + " FROM r");
+    if (isOnServer(join, table)) odbc.execute("ANALYZE " + tableOf(join, table));  // as servers do it after a while
     if (join.child == Child::Procedure && table == 1)
       odbc.execute(
           "CREATE OR REPLACE FUNCTION joined_rows_call() RETURNS TABLE (id INTEGER, t0 VARCHAR(40)) "
@@ -200,8 +210,9 @@ class EngineJoin {
   }
   void addTable(int table) {
     const auto connection = get(session_.get(), &IQESession::CreateConnection);
-    if (join_.isOnServer) ThrowIfFailed(connection->put_DatabaseDLL(Bstr(u"odbc").get()));
-    const std::u16string source = join_.isOnServer ? server() : u"Data File=" + fileOf(join_, table).u16string();
+    if (isOnServer(join_, table)) ThrowIfFailed(connection->put_DatabaseDLL(Bstr(u"odbc").get()));
+    const std::u16string source =
+        isOnServer(join_, table) ? server() : u"Data File=" + fileOf(join_, table).u16string();
     ThrowIfFailed(connection->put_ConnectionString(Bstr(source).get()));
     ThrowIfFailed(connection->Open(QEOpenConnection_Default));
     tables_.push_back(openTable(*connection.get(), table));
@@ -400,14 +411,20 @@ constexpr Join joins[] = {
     {.name = "manyParents", .parentRows = 10'000'000, .childRows = 1'000'000},
 };
 constexpr Join onServer[] = {
-    {.name = "server", .parentRows = 100'000, .childRows = 100'000, .isOnServer = true},
-    {.name = "serverMillion", .parentRows = 1'000'000, .childRows = 1'000'000, .isOnServer = true},
-    {.name = "serverThreeTables", .parentRows = 100'000, .childRows = 100'000, .tableCount = 3, .isOnServer = true},
+    {.name = "server", .parentRows = 100'000, .childRows = 100'000, .tablesOnServer = 2},
+    {.name = "serverMillion", .parentRows = 1'000'000, .childRows = 1'000'000, .tablesOnServer = 2},
+    {.name = "serverThreeTables", .parentRows = 100'000, .childRows = 100'000, .tableCount = 3, .tablesOnServer = 3},
     {.name = "serverProcedure",
      .parentRows = 10'000,
      .childRows = 10'000,
-     .isOnServer = true,
+     .tablesOnServer = 2,
      .child = Child::Procedure}};
+constexpr Join listWithServer(const char* name, int parentRows, const char* keyType = "INTEGER PRIMARY KEY") {
+  return {.name = name, .parentRows = parentRows, .childRows = 3'000'000, .keyType = keyType, .tablesOnServer = 1};
+}
+constexpr Join listsWithServer[] = {listWithServer("list1500", 1'500), listWithServer("list15000", 15'000),
+                                    listWithServer("list200000", 200'000), listWithServer("listMillion", 1'000'000),
+                                    listWithServer("listWithoutIndex", 1'500, "INTEGER")};
 constexpr Join fewWithMany{
     .name = "few", .parentRows = 1'000, .childRows = 10'000'000, .keyType = "INTEGER PRIMARY KEY"};
 
@@ -424,6 +441,10 @@ const bool areRegistered = [] {
     if (server().empty()) break;
     add("engine", join, joinByEngine);
     add("plain", join, joinPlainly);
+  }
+  for (const Join& join : listsWithServer) {
+    if (server().empty()) break;
+    add("engine", join, joinByEngine);
   }
   add("sqlite", hundredThousand, joinBySqlite);
   add("engine", fewWithMany, joinByEngine);

@@ -18,9 +18,8 @@ namespace {
 // The one driver that wants to know the host's buffers before it runs a query.
 constexpr std::u16string_view queryDriver = u"tvdb_query.dll";
 
-// The host doesn't wait longer for records that it hasn't asked for yet.
-std::chrono::steady_clock::time_point endOfReadingAhead() {
-  return std::chrono::steady_clock::now() + std::chrono::milliseconds(50);
+std::chrono::steady_clock::time_point endOf(std::chrono::duration<double> time) {
+  return std::chrono::steady_clock::now() + std::chrono::duration_cast<std::chrono::steady_clock::duration>(time);
 }
 
 bool mayWrite(const PreparedQuery& query) {
@@ -417,6 +416,7 @@ DbErr DriverRows::readRecordOfBlock(DbReadDirection direction, bool isFirstRead)
 
 void DriverRows::readBlock(DbReadDirection direction, bool isFirstRead) {
   constexpr std::size_t largestBlock = 64;
+  constexpr auto timeForBlock = std::chrono::milliseconds(50);  // which the host waits for one record
   block_.next = 0;
   block_.values.clear();
   if (pool_) {
@@ -427,7 +427,7 @@ void DriverRows::readBlock(DbReadDirection direction, bool isFirstRead) {
     return;
   }
   block_.status = dbDll_->readRecords(rowset_.get(), direction, isFirstRead, boundColumns_, block_.size, block_.values,
-                                      &readError_, endOfReadingAhead());
+                                      &readError_, endOf(timeForBlock));
   constexpr std::size_t mostBytes = 1 << 20;  // where texts are long
   block_.size = bytesOf(block_.values) > mostBytes ? 1 : std::min(4 * block_.size, largestBlock);
 }
@@ -456,11 +456,11 @@ std::size_t DriverRows::readRows(std::span<const std::size_t> columns, std::size
 
 // The records that are at hand stay where they are, since columns refer to their values.
 RowsAhead DriverRows::readAhead(std::span<const std::size_t> columns, std::size_t maximum,
-                                std::vector<Variant>& values) {
+                                std::chrono::duration<double> time, std::vector<Variant>& values) {
   if (!readsBlocks_ || place_.fromLast == 0) return {};
   constexpr std::size_t mostBytes = 32 << 20;
   const std::size_t rowsAtOnce = std::ranges::any_of(columns_, &Column::mayBeLong) ? 64 : 8192;
-  const auto deadline = endOfReadingAhead();
+  const auto deadline = endOf(time);
   while (rowsAtHand() < maximum && block_.status == DbErr_NoError && std::chrono::steady_clock::now() < deadline) {
     // After the first `rowsAtOnce` rows, read on only while the buffer stays below `mostBytes`.
     if (rowsAtHand() >= rowsAtOnce && bytesOf(block_.ahead) > mostBytes) break;

@@ -47,7 +47,8 @@ class DriverRows final : public RowSource {
   const Variant* keptValue(std::size_t column) override;
   std::size_t readRows(std::span<const std::size_t> columns, std::size_t maximum,
                        std::vector<Variant>& values) override;
-  RowsAhead readAhead(std::span<const std::size_t> columns, std::size_t maximum, std::vector<Variant>& values) override;
+  RowsAhead readAhead(std::span<const std::size_t> columns, std::size_t maximum, std::chrono::duration<double> time,
+                      std::vector<Variant>& values) override;
 
   std::int32_t bookmark() override;
   Landing moveToBookmark(std::int32_t bookmark) override;

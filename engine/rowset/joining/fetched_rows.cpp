@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "core/errors.h"
+#include "rowset/joining/row_blocks.h"
 
 namespace tv {
 namespace {
@@ -28,45 +29,44 @@ FetchedRows::FetchedRows(SessionLink session, RowSource& source, bool isOnlyWay,
 
 // ---- Fetching ----
 
-bool FetchedRows::fetchStep() {
-  const bool isStart = state_ == State::NotStarted;
+void FetchedRows::fetch(std::uint32_t maximum, const std::function<bool()>& goesOn) {
+  bool hasRun = false;
   try {
-    if (isStart ? start() : fetchBlock()) return true;
-    blocks_.reset();
+    prepare();
+    source_.restrictTo({.hasParent = true, .maximumRows = maximum});
+    RowBlocks blocks(source_, columns_.ofRow());
+    std::vector<RowKey> parts;
+    std::uint32_t count = 0;
+    bool hasMore = blocks.start();
+    for (hasRun = true; hasMore && goesOn();) {
+      hasMore = blocks.readBlock([&](std::span<const Variant> row) {
+        const StoredRows::Place place = rows_->append(row);
+        if (columns_.readParts(row, parts)) index_->add(RowKey::of(parts), place);
+        ++count;
+      });
+    }
+    if (hasMore || (maximum > 0 && count == maximum)) return forget();
     index_->build();
     state_ = State::Complete;
   } catch (...) {
     forget();
-    if (isStart && isOnlyWay_) throw;  // a procedure that failed doesn't run once more
+    if (!hasRun && isOnlyWay_) throw;  // a procedure that failed doesn't run once more
     logException(session_, u"A join can't fetch all rows of a table. It looks up their keys, which may take longer.");
     state_ = State::Failed;
   }
-  return false;
 }
 
-bool FetchedRows::start() {
-  state_ = State::Fetching;
+void FetchedRows::prepare() {
   rows_.emplace(memoryLimit_ / 2);
   index_.emplace(memoryLimit_ / 4);
   letterCases_.resize(columns_.ofKey().size());
   similarRow_.resize(columns_.ofRow().size());
-  source_.restrictTo({.hasParent = true});
-  return blocks_.emplace(source_, columns_.ofRow()).start();
-}
-
-bool FetchedRows::fetchBlock() {
-  std::vector<RowKey> parts;
-  return blocks_->readBlock([&](std::span<const Variant> row) {
-    const StoredRows::Place place = rows_->append(row);
-    if (columns_.readParts(row, parts)) index_->add(RowKey::of(parts), place);
-  });
 }
 
 void FetchedRows::forget() {
-  state_ = State::NotStarted;
+  state_ = State::Missing;
   index_.reset();
   rows_.reset();
-  blocks_.reset();
   if (isOnlyWay_) return;
   try {
     source_.close();

@@ -1,16 +1,17 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <vector>
 
 #include "core/session_link.h"
 #include "rowset/joining/key_columns.h"
 #include "rowset/joining/key_index.h"
-#include "rowset/joining/row_blocks.h"
+#include "rowset/keeping/stored_rows.h"
 
 namespace tv {
 
-// All rows of a child rowset, as far as they were fetched. Once they are complete, they are found by their keys.
+// All rows of a child rowset, once they were fetched. Then they are found by their keys.
 //
 // Rows with exactly the wanted key are its rows, and those that no source could take for equal to it are not. Of the
 // rows in between, the similar ones, only the source can tell.
@@ -24,10 +25,11 @@ class FetchedRows {
 
   bool isComplete() const { return state_ == State::Complete; }
   bool hasFailed() const { return state_ == State::Failed; }
-  // Runs the query, or fetches its next block of rows. False when no step is left. A failure is logged, not thrown:
-  // it may be due to a row that nobody looks up.
-  bool fetchStep();
-  // The next step begins anew, also after a failure.
+  // Runs the query and fetches its rows while `goesOn` says so. Where these aren't all, they are forgotten: few sources
+  // can pause while other commands run. Of more rows than `maximum` no source needs to deliver all; 0 is no limit.
+  // A failure is logged, not thrown: it may be due to a row that nobody looks up.
+  void fetch(std::uint32_t maximum, const std::function<bool()>& goesOn);
+  // The rows can be fetched anew, also after a failure.
   void forget();
 
   // ---- Once the rows are complete ----
@@ -45,7 +47,7 @@ class FetchedRows {
   static constexpr std::size_t keysForLetterCase = 16;
 
  private:
-  enum class State { NotStarted, Fetching, Complete, Failed };
+  enum class State { Missing, Complete, Failed };
 
   // Whether a key column ignores the case of the letters from A to Z.
   struct LetterCase {
@@ -53,8 +55,7 @@ class FetchedRows {
     std::size_t timesHeeded = 0;
   };
 
-  bool start();
-  bool fetchBlock();
+  void prepare();
   std::optional<bool> hasKey(StoredRows::Place row, const WantedKey& key, LetterCase** decidingCase = nullptr);
 
   const SessionLink session_;
@@ -62,8 +63,7 @@ class FetchedRows {
   const bool isOnlyWay_;
   const KeyColumns& columns_;
   const std::size_t memoryLimit_;
-  State state_ = State::NotStarted;
-  std::optional<RowBlocks> blocks_;
+  State state_ = State::Missing;
   std::optional<StoredRows> rows_;
   std::optional<KeyIndex> index_;
   std::vector<LetterCase> letterCases_;  // one for each key column

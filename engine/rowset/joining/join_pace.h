@@ -1,22 +1,43 @@
 #pragma once
 
 #include <chrono>
+#include <cstddef>
+#include <cstdint>
 #include <functional>
-
-#include "rowset/surface/row_source.h"
+#include <limits>
 
 namespace tv {
 
+// The keys that the parent's next rows bring, without those that are known.
+struct KeysAhead {
+  std::size_t count = 0;
+  bool areAll = false;  // the parent's last row is in sight
+  bool areCut = false;  // more rows would take too much time or memory
+};
+
+// How all rows of a table may be fetched. Their number is limited, too: some drivers give the first row only when they
+// have them all.
+struct Fetch {
+  std::chrono::duration<double> time{};  // zero: not at all
+  std::uint32_t maximumRows = 0;         // 0: any number
+};
+inline constexpr Fetch unlimitedFetch{.time = std::chrono::duration<double>(std::numeric_limits<double>::infinity())};
+
 // Chooses between looking keys up and fetching all rows of a child rowset, and how many keys one look-up asks for.
-// Neither the number of rows nor whether the source has an index is known, so both go by the clock: fetching gets as
-// much time as the look-ups to come are expected to take. Nothing else in a join goes by the clock, but for rows that
-// are read ahead: a host waits for them a moment only.
+// Neither the number of rows nor whether the source has an index is known, so both go by the clock. Nothing else in a
+// join does, but for rows that are read ahead: a host waits for them a moment only.
+//
+// A look-up that takes much longer than any command must read the whole table, and then fetching it pays, unless few
+// look-ups are left. Else the first rows are looked up, so that a host has them soon. Fetching is tried once that looks
+// quicker than the look-ups to come.
 class JoinPace {
  public:
   using Seconds = std::chrono::duration<double>;
   using Clock = std::function<Seconds()>;
+  // Looks at so many of the parent's next rows, for so long at most.
+  using Preview = std::function<KeysAhead(std::size_t rows, Seconds time)>;
 
-  // `patience` is the time for fetching as a multiple of the time expected for look-ups. It may be 0 or infinite.
+  // `patience` multiplies the time for fetching. It may be 0 or infinite.
   explicit JoinPace(double patience, Clock clock = steadyClock) : patience_(patience), clock_(std::move(clock)) {}
 
   Seconds now() const { return clock_(); }
@@ -25,15 +46,18 @@ class JoinPace {
 
   // ---- Fetching ----
 
-  // Calls `fetchStep` until it returns false or the time for fetching is used up, perhaps not at all. The parent's
-  // rows, where they are known, tell how many look-ups are to come. Where look-ups don't work, there is no limit.
-  void fetchWhileItPays(bool lookUpsWork, RowSource* parentRows, const std::function<bool()>& fetchStep);
+  // What is to be tried before the next look-up.
+  Fetch nextFetch(const Preview& keysAhead);
+  // A fetch that began at `start` didn't bring all rows.
+  void fetchedPart(Seconds start);
   // From now on the source is asked only which similar keys are equal: for so many at first, then for very many.
-  void allRowsFetched(std::size_t keysAtFirst = mostSimilarKeys);
+  void allRowsFetched(std::size_t keysAtFirst = veryManyKeys);
 
   // ---- Looking up ----
 
   std::size_t keysAtOnce() const { return keysAtOnce_; }
+  // How long to wait for further rows of the parent, whose keys the next look-up asks for, too.
+  Seconds timeForReadingAhead() const;
   // A look-up that began at `start` is over. Unless it was a second try, the next one may ask for more keys.
   void lookedUp(std::size_t keys, Seconds start, bool isFirstTry);
   // Later look-ups ask for a quarter of so many keys at most.
@@ -42,19 +66,25 @@ class JoinPace {
  private:
   static constexpr std::size_t manyKeys = 256;  // for one look-up, unless their number hardly matters to the source
   static constexpr std::size_t mostKeys = 8192;
-  static constexpr std::size_t mostSimilarKeys = 32 * mostKeys;
+  static constexpr std::size_t veryManyKeys = 32 * mostKeys;
 
   static Seconds steadyClock() { return std::chrono::steady_clock::now().time_since_epoch(); }
-  Seconds timeForFetching(RowSource* parentRows) const;
+  Fetch fetchOfWholeTable(const Preview& keysAhead);
+  Fetch fetchInsteadOfLookUps(const Preview& keysAhead);
+  Fetch fetchFor(Seconds time);
 
   double patience_;
   Clock clock_;
-  Seconds fetchTime_{};
-  Seconds lookUpTime_{};
+  Seconds latency_{};  // what any command takes; zero until it was measured
+  Seconds longestFetch_{};
   Seconds latestLookUp_{};
+  std::size_t latestKeys_ = 0;  // of that look-up
+  std::size_t lookUps_ = 0;
   std::size_t keysLookedUp_ = 0;
+  std::size_t nextDecision_ = 0;  // when so many keys are looked up
   std::size_t keysAtOnce_ = 1;
   std::size_t mostKeysAtOnce_ = mostKeys;
+  bool areKeysFree_ = false;  // the latest look-up took long, but not for the number of its keys
   bool hasAllRows_ = false;
 };
 

@@ -71,24 +71,46 @@ KeyLookUps::Outcome KeyLookUps::lookUp(const WantedKey& key, const NextKeys& nex
   return way == Way::Alone ? Outcome::Failed : lookUp(key, next, way == Way::Apart ? Way::Alone : Way::Apart);
 }
 
-// Adds those keys of the parent's next rows whose rows aren't known yet.
-void KeyLookUps::addNextKeys(KeyQuestion& question, const NextKeys& next) {
-  std::vector<Variant> nextValues;
-  next.rows->readAhead(next.columns, pace_.keysAtOnce() - question.keys().size(), nextValues);
+// Calls `visit` for the keys of the parent's next rows whose own rows aren't known yet, until it returns false.
+template <class Visit>
+RowsAhead KeyLookUps::visitNextKeys(const NextKeys& next, std::size_t rows, JoinPace::Seconds time, Visit&& visit) {
+  std::vector<Variant> values;
+  const RowsAhead ahead = next.rows->readAhead(next.columns, rows, time, values);
   const std::size_t width = columns_.ofKey().size();
-  std::size_t textSize = 0;
   WantedKey key;
   KeyIndex::Places places;
-  for (std::span<Variant> rest = nextValues; !rest.empty() && textSize < mostText; rest = rest.subspan(width)) {
-    const auto values = rest.first(width);
-    for (const Variant& value : values) textSize += value.vt == VT_BSTR ? view(value.bstrVal).size() : 0;
+  for (std::span<Variant> rest = values; !rest.empty(); rest = rest.subspan(width)) {
     try {
-      if (!columns_.readWanted(values, key) || answers_.find(key.whole)) continue;
-      if (!fetched_.isComplete() || !fetched_.find(key, places)) question.add(values, key.parts);
+      if (!columns_.readWanted(rest.first(width), key) || answers_.find(key.whole)) continue;
+      if (fetched_.isComplete() && fetched_.find(key, places)) continue;
+      if (!visit(rest.first(width), key)) break;
     } catch (...) {
       // The failure comes again when the parent is on this key's row.
     }
   }
+  return ahead;
+}
+
+KeysAhead KeyLookUps::keysAhead(const NextKeys& next, std::size_t rows, JoinPace::Seconds time) {
+  if (!next.rows) return {};
+  std::vector<std::uint64_t> keys;
+  const RowsAhead ahead = visitNextKeys(next, rows, time, [&](const auto&, const WantedKey& key) {
+    keys.push_back(key.whole.exact);
+    return true;
+  });
+  std::ranges::sort(keys);
+  const std::size_t count = keys.size() - std::ranges::unique(keys).size();
+  return {count, ahead.count < rows && !ahead.isCut, ahead.isCut};
+}
+
+void KeyLookUps::addNextKeys(KeyQuestion& question, const NextKeys& next) {
+  std::size_t textSize = 0;
+  visitNextKeys(next, pace_.keysAtOnce() - question.keys().size(), pace_.timeForReadingAhead(),
+                [&](std::span<Variant> values, const WantedKey& key) {
+                  for (const Variant& value : values) textSize += value.vt == VT_BSTR ? view(value.bstrVal).size() : 0;
+                  question.add(values, key.parts);
+                  return textSize < mostText;
+                });
 }
 
 bool KeyLookUps::restrictTo(ComPtr<IQERangeInfoNode> criteria) {

@@ -6,6 +6,7 @@
 #include "rowset/joining/join_pace.h"
 #include "rowset/joining/key_answers.h"
 #include "rowset/joining/key_question.h"
+#include "rowset/joining/row_blocks.h"
 
 namespace tv {
 
@@ -23,6 +24,8 @@ class KeyLookUps {
              std::size_t memoryLimit);
 
   Outcome lookUp(const WantedKey& key, const NextKeys& next) { return lookUp(key, next, Way::Together); }
+  // Which keys the parent's next rows bring that are still to be asked for.
+  KeysAhead keysAhead(const NextKeys& next, std::size_t rows, JoinPace::Seconds time);
   // Where the rows of a key lie in `rows()`, if the source has answered for it.
   std::optional<KeyAnswers::Places> answerFor(const RowKey& key) const { return answers_.find(key); }
   StoredRows& rows() { return fetched_.isComplete() ? fetched_.rows() : *answeredRows_; }
@@ -40,6 +43,8 @@ class KeyLookUps {
   enum class Way { Together, ByHalves, Apart, Alone };
 
   Outcome lookUp(const WantedKey& key, const NextKeys& next, Way way);
+  template <class Visit>
+  RowsAhead visitNextKeys(const NextKeys& next, std::size_t rows, JoinPace::Seconds time, Visit&& visit);
   void addNextKeys(KeyQuestion& question, const NextKeys& next);
   bool askAtOnce(KeyQuestion& question);
   StoredRows::Place keepAnsweredRow(std::span<const Variant> row);

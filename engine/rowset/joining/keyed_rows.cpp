@@ -60,7 +60,7 @@ RowsByKey KeyedRows::findWanted() {
       return lookUps_.restriction() == Restriction::Exact ? RowsByKey::Found : RowsByKey::Similar;
     }
     if (!fetched_.isComplete()) {
-      if (fetchOn()) continue;
+      if (fetchAll()) continue;
     } else if (fetched_.find(wanted_, found_)) {
       foundIn_ = &fetched_.rows();
       return RowsByKey::Found;
@@ -77,11 +77,19 @@ RowsByKey KeyedRows::findWanted() {
   }
 }
 
-// Fetches more of all rows, as long as that pays. True when they have become complete.
-bool KeyedRows::fetchOn() {
-  if (fetched_.hasFailed()) return false;
-  pace_.fetchWhileItPays(lookUps_.work(), next_.rows, [this] { return fetched_.fetchStep(); });
-  if (!fetched_.isComplete()) return false;
+// Fetches all rows, if that pays. True when they have come.
+bool KeyedRows::fetchAll() {
+  const auto keysAhead = [this](std::size_t rows, JoinPace::Seconds time) {
+    return lookUps_.keysAhead(next_, rows, time);
+  };
+  while (!fetched_.isComplete()) {
+    if (fetched_.hasFailed()) return false;
+    const auto [time, maximumRows] = lookUps_.work() ? pace_.nextFetch(keysAhead) : unlimitedFetch;
+    if (time == JoinPace::Seconds::zero()) return false;
+    const JoinPace::Seconds start = pace_.now();
+    fetched_.fetch(maximumRows, [&, limit = time] { return pace_.now() - start < limit; });
+    if (!fetched_.isComplete()) pace_.fetchedPart(start);
+  }
   lookUps_.forgetAnswers();
   if (columns_.compareByLetter()) pace_.allRowsFetched(FetchedRows::keysForLetterCase);
   else pace_.allRowsFetched();
@@ -113,7 +121,7 @@ const Variant* KeyedRows::keptValue(std::size_t column) {
 
 // The rest of the rows that were found, then those that the parent's next rows will find, as far as these are known.
 RowsAhead KeyedRows::readAhead(std::span<const std::size_t> columns, std::size_t maximum,
-                               std::vector<Variant>& values) {
+                               std::chrono::duration<double> time, std::vector<Variant>& values) {
   if (!foundIn_) return {};
   std::size_t count = 0;
   std::vector<Variant> row(row_.size());
@@ -129,7 +137,7 @@ RowsAhead KeyedRows::readAhead(std::span<const std::size_t> columns, std::size_t
   if (!next_.rows || width == 0) return {count};
 
   std::vector<Variant> nextValues;
-  const bool isCut = next_.rows->readAhead(next_.columns, maximum - count, nextValues).isCut;
+  const bool isCut = next_.rows->readAhead(next_.columns, maximum - count, time, nextValues).isCut;
   WantedKey key;
   KeyIndex::Places places;
   for (std::span<Variant> rest = nextValues; !rest.empty() && count < maximum; rest = rest.subspan(width)) {

@@ -16,14 +16,14 @@ struct KeyedRowsLimits {
 };
 
 // The rows of a child rowset, found by the key in each row of its parent. There are two ways to them: asking the source
-// for the keys of many rows at once (KeyLookUps), and fetching all rows, little by little (FetchedRows). JoinPace
-// shares the time between the two. Either way, two keys are equal only when the source says so.
+// for the keys of many rows at once (KeyLookUps), and fetching all rows (FetchedRows). JoinPace chooses between the
+// two. Either way, two keys are equal only when the source says so.
 //
 // This is for rowsets that hosts don't reach: it goes forward only, and doesn't tell of an opening for each look-up.
 class KeyedRows final : public RowSource {
  public:
-  // Both sources have the same rows: the first is asked for keys, while the second may be in the midst of all rows.
-  // A procedure or a command, which tests no keys, is the only source, and runs once.
+  // Both sources have the same rows: the first is asked for keys, the second for all rows. A procedure or a command,
+  // which tests no keys, is the only source, and runs once.
   KeyedRows(SessionLink session, std::unique_ptr<RowSource> source, std::unique_ptr<RowSource> allRows = nullptr,
             KeyedRowsLimits limits = {});
 
@@ -46,7 +46,8 @@ class KeyedRows final : public RowSource {
   RowConditions conditions() override { return source_->conditions(); }
   void read(std::size_t column, Variant& value) override;
   const Variant* keptValue(std::size_t column) override;
-  RowsAhead readAhead(std::span<const std::size_t> columns, std::size_t maximum, std::vector<Variant>& values) override;
+  RowsAhead readAhead(std::span<const std::size_t> columns, std::size_t maximum, std::chrono::duration<double> time,
+                      std::vector<Variant>& values) override;
   // Tables have none, and their first source may never have opened.
   ComPtr<IQEParameterValues> parameterOutputValues() override {
     return allRows_ ? nullptr : source_->parameterOutputValues();
@@ -54,7 +55,7 @@ class KeyedRows final : public RowSource {
 
  private:
   RowsByKey findWanted();
-  bool fetchOn();
+  bool fetchAll();
 
   const std::unique_ptr<RowSource> source_, allRows_;
   KeyColumns columns_;

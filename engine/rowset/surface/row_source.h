@@ -3,6 +3,7 @@
 #include <tvplatform/values.h>
 #include <tvqe/rowset.h>
 
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -149,8 +150,12 @@ class RowSource {
   virtual std::size_t readRows(std::span<const std::size_t> columns, std::size_t maximum, std::vector<Variant>& values);
 
   // A preview: appends the values of the given columns in rows that are likely to follow. The current row stays. Fewer
-  // rows than the maximum mean that the end is near, unless they are cut.
-  virtual RowsAhead readAhead(std::span<const std::size_t>, std::size_t, std::vector<Variant>&) { return {}; }
+  // rows than the maximum mean that the end is near, unless they are cut. `time` is how long rows that aren't at hand
+  // may take.
+  virtual RowsAhead readAhead(std::span<const std::size_t>, std::size_t, std::chrono::duration<double> /*time*/,
+                              std::vector<Variant>&) {
+    return {};
+  }
 
   // A bookmark is a number that is good until the source closes. Both throw for one that isn't.
   virtual std::int32_t bookmark();

@@ -337,7 +337,7 @@ TEST_F(DriverRowsTest, LooksAheadAtRowsWithLongTexts) {
   ASSERT_EQ(rows.move(RowMove::First), Landing::Row);
   std::vector<Variant> values;
   const std::size_t columns[] = {0};
-  EXPECT_EQ(rows.readAhead(columns, 2 * count, values).count, count - 1);
+  EXPECT_EQ(rows.readAhead(columns, 2 * count, std::chrono::seconds(1), values).count, count - 1);
 }
 
 TEST_F(DriverRowsTest, CountsItsRowsWhileItIsOpen) {

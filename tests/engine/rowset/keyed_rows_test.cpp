@@ -367,6 +367,25 @@ TEST_F(ManyKeys, AreAskedForByHalvesWhereOnlyPunctuationTellsThemApart) {
   EXPECT_LE(childData.walks, 30);
 }
 
+TEST_F(KeyedRowsTest, AllRowsAreTakenOnlyWhenNoneCanBeMissing) {
+  open(QEInt32sValue, {Variant(1)}, {Variant(1), Variant(2)});
+  MemoryRows source(childData);
+  const KeyValue key[] = {{1, &parentData.rows[0][1]}};
+  KeyColumns columns;
+  ASSERT_TRUE(columns.accept(key, source));
+  FetchedRows rows(session->sessionLink(), source, false, columns, 1 << 20);
+  const auto whenFetched = [&](std::uint32_t maximum, bool goesOn) {
+    rows.forget();
+    rows.fetch(maximum, [&] { return goesOn; });
+    EXPECT_EQ(childData.parent.maximumRows, maximum);
+    return rows.isComplete();
+  };
+  EXPECT_TRUE(whenFetched(0, true));
+  EXPECT_FALSE(whenFetched(0, false));
+  EXPECT_FALSE(whenFetched(2, true));
+  EXPECT_TRUE(whenFetched(3, true));
+}
+
 // As some do with texts that their column can't hold.
 TEST_F(KeyedRowsTest, ValueThatTheSourceDoesNotCompareHasNoRows) {
   for (const char16_t* refused : {u"?", u"b?"}) {  // some source may take the latter for "b"

@@ -90,7 +90,7 @@ class MemoryRows final : public RowSource, private RowValues {
     value = data_.rows.at(position_ - 1).at(column);
   }
 
-  RowsAhead readAhead(std::span<const std::size_t> columns, std::size_t maximum,
+  RowsAhead readAhead(std::span<const std::size_t> columns, std::size_t maximum, std::chrono::duration<double>,
                       std::vector<Variant>& values) override {
     const std::size_t count = std::min(maximum, static_cast<std::size_t>(last() - std::min(position_, last())));
     for (std::size_t i = 0; i < count; ++i)
