@@ -256,7 +256,7 @@ std::vector<TableName> Catalogue::fullNames(TableName name) const {
   std::vector<TableName> names;
   // In a single round trip: neither prepared nor read through a cursor.
   const auto lock = source_->lock();
-  const Source::WithoutCursors withoutCursors(*source_);
+  const Source::ChangedSetting withoutCursors(*source_, Source::UseDeclareFetch, false);
   Statement statement(source_);
   statement.callWithTexts(SQLExecDirectW, SQLExecDirect, Pattern(u"SELECT unnest(current_schemas(true))"));
   while (statement.fetch()) {
