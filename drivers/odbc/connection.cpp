@@ -169,7 +169,11 @@ std::vector<Owned<DbFieldInfo>> Connection::fetchTableFields(const DbTableInfo& 
                                                              std::span<DbParameterInfo* const>, DbValue* const*) {
   if (source_->isSqlite()) return fieldsOfLooseTypes(table);
   auto fields = catalogue_->fields(table);
-  return fields.empty() ? describeResult(table) : std::move(fields);
+  if (!fields.empty()) return fields;
+  if (table.tableType == QETableType_StoredProc) return describeResult(table);
+  // A table that is gone isn't taken for one without fields: it may be made anew.
+  fetchTableInfo(textOf(table.qualifiedName), {.value = table.tableType});
+  return {};
 }
 
 // SQLColumns of SQLite's driver looks through all tables, and leaves out computed columns. So the types come from a
@@ -208,7 +212,7 @@ std::vector<Owned<DbFieldInfo>> Connection::describeResult(const DbTableInfo& pr
   tables.emplace_back(&procedure);
   query->tables = releaseList(std::move(tables), query->nTables);
   query->parameters = releaseList(catalogue_->parameters(procedure), query->parameterCount);
-  if (!callsProcedure(*query) || returnsValue(*query)) return {};
+  if (returnsValue(*query)) return {};
   const Execution execution(*this);
   const std::shared_ptr<Statement>& statement = execution.statement;
   const auto lock = source_->lock();

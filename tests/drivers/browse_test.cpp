@@ -159,6 +159,16 @@ TEST_F(Browse, FollowsChangesOfTheSchema) {
   run(u"ALTER TABLE persons RENAME TO people");
 }
 
+TEST_F(Browse, DoesntTakeAMissingTableForOneWithoutFields) {
+  makeTable(u"people", u"id INTEGER");
+  const auto people = findItem<IQETable>(connect().get(), Variant(u"people"));
+  run(u"DROP TABLE people");
+  ComPtr<IQEFields> fields;
+  EXPECT_TRUE(FAILED(people->get_Fields(fields.put())));
+  run(u"CREATE TABLE people (name VARCHAR(20))");
+  EXPECT_EQ(fieldsOf(people), Names{u"name"});
+}
+
 TEST_F(Browse, TellsNamesThatDifferInCaseApart) {
   if (isSqlite()) return;  // it has none
   makeTable(quoted(u"Things"), quoted(u"Id") + u" INTEGER");
