@@ -15,7 +15,7 @@ class CQEParameter;
 class CQETable;
 
 // The objects that take part in one save, each with the id by which others refer to it. What an object refers to has a
-// smaller id than the object itself.
+// smaller id than the object itself, but for a parameter that further connections have, too.
 class SaveState final : public ObjectIds {
  public:
   SaveState(CQESession& session, bool savesCompleteTables);

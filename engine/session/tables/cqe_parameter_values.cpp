@@ -2,8 +2,8 @@
 
 #include <tvqe/tables.h>
 
-#include <algorithm>
-#include <unordered_map>
+#include <set>
+#include <utility>
 
 #include "core/driver_values.h"
 #include "core/getters.h"
@@ -77,14 +77,12 @@ Variant CQEParameterValues::valueOf(IQEParameter* parameter) const {
 }
 
 void CQEParameterValues::removeSupersededValues() {
-  std::unordered_multimap<std::u16string, ComPtr<CQEParameter>> kept;  // by name
+  std::set<std::pair<std::u16string, std::u16string>> later;  // by scope and name
   for (std::size_t i = size(); i-- > 0;) {
     const auto parameter = engineObject<CQEParameter>(parameterOf(item(i)).get());
     if (!parameter) continue;
-    const auto [first, end] = kept.equal_range(parameter->description().name);
-    if (std::any_of(first, end, [&](const auto& later) { return parameter->isSameAs(*later.second); }))
-      removeObjectAt(i);
-    else kept.emplace(parameter->description().name, parameter);
+    std::u16string scope = parameter->scope();
+    if (!scope.empty() && !later.emplace(std::move(scope), parameter->description().name).second) removeObjectAt(i);
   }
 }
 
