@@ -48,10 +48,11 @@ KeyLookUps::Outcome KeyLookUps::lookUp(const WantedKey& key, const NextKeys& nex
   KeyQuestion question(columns_.ofKey(), way == Way::ByHalves ? Admits::AnyKeys
                                          : way == Way::Apart  ? Admits::FarApart
                                                               : Admits::Dissimilar);
-  const JoinPace::Seconds start = pace_.now();
+  JoinPace::Seconds start = pace_.now();
   try {
     addKey(question, key);
     if (way != Way::Alone && pace_.keysAtOnce() > 1 && next.rows) addNextKeys(question, next);
+    start = pace_.now();  // the parent's rows are needed anyway, however long they took
     // Halves need a single column: with several, the parts of other keys would let rows pass.
     const bool hasManySimilar = question.leftOut() > manySimilarKeys * question.keys().size();
     if (way == Way::Together && hasManySimilar && fetched_.isComplete() && columns_.ofKey().size() == 1)
