@@ -240,11 +240,13 @@ class EngineJoin {
   std::vector<ComPtr<IQETable>> tables_;
 };
 
-void joinByEngine(benchmark::State& state, const Join& join) {
+void joinByEngine(benchmark::State& state, const Join& join) try {
   makeTables(join);
   const EngineJoin query(join);
   for (auto _ : state)
     if (query.readAll() != expectedRows(join)) state.SkipWithError("rows are missing");
+} catch (const QEException&) {
+  state.SkipWithError("the server has no such procedures");
 }
 
 // ---- As a plain program does it ----

@@ -8,19 +8,20 @@ namespace {
 
 using Seconds = JoinPace::Seconds;
 
-constexpr Seconds shortWait(0.05);   // for a host
-constexpr Seconds slowLookUp(0.03);  // where it pays to ask for many keys at once
-constexpr double mostRowsPerSecond = 2'000'000;
+constexpr Seconds shortWait(0.05);    // for a host
+constexpr Seconds slowLookUp(0.01);   // where it pays to ask for many keys at once, if that takes no longer
+constexpr Seconds leastPerKey(5e-6);  // to write and send it, and to read its row
 
-// Sources deliver a table in 20 to 30 times the time that they take to read through it.
-constexpr double deliveryFactor = 40;
-constexpr std::size_t fewLookUps = 12;  // which are quicker than delivering the table
+constexpr std::uint32_t rowsOfSmallTable = 250;  // which come about as quickly as a single one
+constexpr double mostRowsPerSecond = 2'000'000;
+constexpr double deliveryFactor = 20;  // how much longer a source takes to deliver a table than to read through it
 
 // Whether fetching all rows is quicker isn't known, so it gets a part of the time that it may save.
-constexpr double partToRisk = 1.0 / 3;
-constexpr Seconds leastToTry(0.05);
+constexpr double partToRisk = 0.5;
+constexpr Seconds leastToTry(0.01);
+constexpr Seconds mostAtFirst(0.2);  // while the host may want no more than some pages
 // Where the parent goes on behind very many rows, so many times as many keys are likely to follow, unless they recur.
-constexpr std::size_t lengthOfLongLists = 20;
+constexpr std::size_t lengthOfLongLists = 15;
 
 }  // namespace
 
@@ -28,31 +29,40 @@ constexpr std::size_t lengthOfLongLists = 20;
 
 Fetch JoinPace::nextFetch(const Preview& keysAhead) {
   if (std::isinf(patience_)) return unlimitedFetch;
-  if (lookUps_ < 2 || keysLookedUp_ < nextDecision_) return {};  // the first look-up also warms the source up
-  return keysAtOnce_ <= manyKeys || areKeysFree_ ? fetchOfWholeTable(keysAhead) : fetchInsteadOfLookUps(keysAhead);
+  if (lookUps_ == 0) return {};
+  if (latency_ == Seconds::zero()) {
+    if (keysAhead(keysAtOnce_ + 1, shortWait).areAll) return {};  // one look-up more will do
+    return {.time = patience_ * std::max(latestLookUp_, shortWait), .maximumRows = rowsOfSmallTable};
+  }
+  if (lookUps_ == 1) return {};  // which also warmed the source up
+  const Seconds reading = quickestLookUp_ - latency_;
+  if (reading > latency_) return fetchWhatEachLookUpReads(reading, keysAhead);
+  if (keysLookedUp_ < firstPage || keysLookedUp_ < nextDecision_) return {};
+  return fetchInsteadOfLookUps(keysAhead);
 }
 
-Fetch JoinPace::fetchOfWholeTable(const Preview& keysAhead) {
-  const std::size_t rows = fewLookUps * std::max(keysAtOnce_, manyKeys);
-  const KeysAhead keys = keysAhead(rows, timeForReadingAhead());
-  if (keys.areAll || keys.count < rows / 4) return {};
-  if (latency_ == Seconds::zero()) return {.time = patience_ * latestLookUp_, .maximumRows = 256};
-  if (latestLookUp_ < 2 * latency_) return {};
-  nextDecision_ = keysLookedUp_ + keys.count / 2;
-  return fetchFor(patience_ * deliveryFactor * latestLookUp_);
+Fetch JoinPace::fetchWhatEachLookUpReads(Seconds reading, const Preview& keysAhead) {
+  const Seconds delivery = deliveryFactor * reading;
+  const auto enoughKeys = static_cast<std::size_t>(delivery / timeForLookUps(1)) + 1;
+  if (lookUpTime_ < partToRisk * delivery) {  // a parent whose rows come slowly never shows enough of them
+    const KeysAhead keys = keysAhead(enoughKeys, timeForReadingAhead());
+    if (keys.areAll || keys.count < enoughKeys / 4) return {};
+  }
+  return fetchFor(patience_ * 2 * delivery);
 }
 
 Fetch JoinPace::fetchInsteadOfLookUps(const Preview& keysAhead) {
+  const bool isBeginning = keysLookedUp_ < mostKeys;
   for (Seconds wait = timeForReadingAhead();;) {
     const KeysAhead keys = keysAhead(veryManyKeys, wait);
     std::size_t keysToCome = keys.count;
     if (keys.areCut) keysToCome = std::max(keys.count, keysLookedUp_);
     else if (!keys.areAll) keysToCome *= 10 * keys.count > 9 * veryManyKeys ? lengthOfLongLists : 2;
-    const double lookUpsToCome = static_cast<double>(keysToCome) / static_cast<double>(latestKeys_);
-    const Seconds time = patience_ * partToRisk * lookUpsToCome * latestLookUp_;
-    if (!keys.areCut || time <= wait) {
-      nextDecision_ = keysLookedUp_ + keys.count / 2;
-      return time < leastToTry ? Fetch{} : fetchFor(time);
+    const Seconds time = patience_ * partToRisk * timeForLookUps(keysToCome);
+    if (isBeginning || !keys.areCut || time <= wait) {
+      nextDecision_ = isBeginning ? mostKeys : keysLookedUp_ + keys.count / 2;
+      const bool isWorthwhile = time > leastToTry && (!isBeginning || time < mostAtFirst);
+      return isWorthwhile ? fetchFor(latency_ + time) : Fetch{};
     }
     wait = time;  // the parent's rows are needed anyway, and tell whether a long fetch pays
   }
@@ -66,7 +76,9 @@ Fetch JoinPace::fetchFor(Seconds time) {
 }
 
 void JoinPace::fetchedPart(Seconds start) {
-  if (latency_ == Seconds::zero()) latency_ = now() - start;
+  if (latency_ != Seconds::zero()) return;
+  latency_ = now() - start;
+  if (latestLookUp_ > 2 * latency_) keysAtOnce_ = fewKeys;  // it may have read the whole table, and so may the next one
 }
 
 // Fetching pays where the source has no index, and then a look-up reads the whole table, however few its keys are. The
@@ -79,18 +91,33 @@ void JoinPace::allRowsFetched(std::size_t keysAtFirst) {
 
 // ---- Looking up ----
 
+Seconds JoinPace::timeForLookUps(std::size_t keys) const {
+  const bool isNoise = latestLookUp_ < 1.5 * quickestLookUp_;
+  const Seconds forKeys = isNoise ? Seconds::zero() : latestLookUp_ - quickestLookUp_;
+  const Seconds perKey = std::max(leastPerKey, forKeys / static_cast<double>(latestKeys_));
+  return static_cast<double>(keys) * (perKey + quickestLookUp_ / static_cast<double>(mostKeys));
+}
+
 Seconds JoinPace::timeForReadingAhead() const { return std::max(latestLookUp_, shortWait); }
 
 void JoinPace::lookedUp(std::size_t keys, Seconds start, bool isFirstTry) {
   const Seconds time = now() - start;
-  const bool moreKeysAreCheap = keysAtOnce_ < manyKeys || time < 2 * latestLookUp_;
-  areKeysFree_ = time > slowLookUp && lookUps_ > 0 && keys >= 2 * latestKeys_ && time < 1.5 * latestLookUp_;
+  const bool areKeysFree = lookUps_ > 0 && keys >= 2 * latestKeys_ && time < 1.5 * latestLookUp_;
+  const bool areKeysCheap = lookUps_ == 0 || time < 2 * latestLookUp_;
   latestLookUp_ = time;
   latestKeys_ = keys;
-  ++lookUps_;
+  quickestLookUp_ = std::min(quickestLookUp_, time);
+  lookUpTime_ += time;
   keysLookedUp_ += keys;
-  if (hasAllRows_ || (isFirstTry && areKeysFree_)) keysAtOnce_ = mostKeysAtOnce_;
-  else if (isFirstTry && moreKeysAreCheap) keysAtOnce_ = std::min(4 * keysAtOnce_, mostKeysAtOnce_);
+  ++lookUps_;
+  if (hasAllRows_) {
+    keysAtOnce_ = mostKeysAtOnce_;
+  } else if (isFirstTry && areKeysCheap) {
+    std::size_t next = 16 * keysAtOnce_;
+    if (areKeysFree && time > slowLookUp) next = mostKeys;
+    else if (lookUps_ == 1 && time < 2 * shortWait) next = firstPage;
+    keysAtOnce_ = std::min(next, mostKeysAtOnce_);
+  }
 }
 
 void JoinPace::tooManyKeys(std::size_t keys) { mostKeysAtOnce_ = keysAtOnce_ = std::max<std::size_t>(keys / 4, 1); }

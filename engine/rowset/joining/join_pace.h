@@ -27,9 +27,9 @@ inline constexpr Fetch unlimitedFetch{.time = std::chrono::duration<double>(std:
 // Neither the number of rows nor whether the source has an index is known, so both go by the clock. Nothing else in a
 // join does, but for rows that are read ahead: a host waits for them a moment only.
 //
-// A look-up that takes much longer than any command must read the whole table, and then fetching it pays, unless few
-// look-ups are left. Else the first rows are looked up, so that a host has them soon. Fetching is tried once that looks
-// quicker than the look-ups to come.
+// The first rows are looked up, so that a host has them soon, and a small table is fetched at once. Where look-ups take
+// much longer than any command, each reads the whole table. Then that is fetched, unless few look-ups are left. Else
+// fetching is tried for a part of the time that the look-ups to come are expected to take.
 class JoinPace {
  public:
   using Seconds = std::chrono::duration<double>;
@@ -64,27 +64,30 @@ class JoinPace {
   void tooManyKeys(std::size_t keys);
 
  private:
-  static constexpr std::size_t manyKeys = 256;  // for one look-up, unless their number hardly matters to the source
-  static constexpr std::size_t mostKeys = 8192;
+  static constexpr std::size_t fewKeys = 8;
+  static constexpr std::size_t firstPage = 128;  // rows that a host wants soon
+  static constexpr std::size_t mostKeys = 8192;  // for one look-up
   static constexpr std::size_t veryManyKeys = 32 * mostKeys;
 
   static Seconds steadyClock() { return std::chrono::steady_clock::now().time_since_epoch(); }
-  Fetch fetchOfWholeTable(const Preview& keysAhead);
+  Fetch fetchWhatEachLookUpReads(Seconds reading, const Preview& keysAhead);
   Fetch fetchInsteadOfLookUps(const Preview& keysAhead);
   Fetch fetchFor(Seconds time);
+  Seconds timeForLookUps(std::size_t keys) const;
 
   double patience_;
   Clock clock_;
-  Seconds latency_{};  // what any command takes; zero until it was measured
-  Seconds longestFetch_{};
+  Seconds latency_{};       // what any command takes; zero until it was measured
+  Seconds longestFetch_{};  // that was tried
   Seconds latestLookUp_{};
-  std::size_t latestKeys_ = 0;  // of that look-up
+  Seconds quickestLookUp_{std::numeric_limits<double>::infinity()};
+  Seconds lookUpTime_{};  // of all look-ups
   std::size_t lookUps_ = 0;
+  std::size_t latestKeys_ = 0;  // of the latest look-up
   std::size_t keysLookedUp_ = 0;
   std::size_t nextDecision_ = 0;  // when so many keys are looked up
   std::size_t keysAtOnce_ = 1;
   std::size_t mostKeysAtOnce_ = mostKeys;
-  bool areKeysFree_ = false;  // the latest look-up took long, but not for the number of its keys
   bool hasAllRows_ = false;
 };
 
