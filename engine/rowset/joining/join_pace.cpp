@@ -8,12 +8,12 @@ namespace {
 
 using Seconds = JoinPace::Seconds;
 
-constexpr Seconds shortWait(0.05);    // for a host
+constexpr Seconds shortWait(0.05);    // which a host hardly notices
 constexpr Seconds slowLookUp(0.01);   // where it pays to ask for many keys at once, if that takes no longer
 constexpr Seconds leastPerKey(5e-6);  // to write and send it, and to read its row
 
 constexpr std::uint32_t rowsOfSmallTable = 250;  // which come about as quickly as a single one
-constexpr double mostRowsPerSecond = 2'000'000;
+constexpr double mostRowsPerSecond = 2'000'000;  // that a source delivers
 constexpr double deliveryFactor = 20;  // how much longer a source takes to deliver a table than to read through it
 
 // Whether fetching all rows is quicker isn't known, so it gets a part of the time that it may save.
@@ -30,13 +30,13 @@ constexpr std::size_t lengthOfLongLists = 15;
 Fetch JoinPace::nextFetch(const Preview& keysAhead) {
   if (std::isinf(patience_)) return unlimitedFetch;
   if (lookUps_ == 0) return {};
-  if (latency_ == Seconds::zero()) {
+  if (!latency_) {
     if (keysAhead(keysAtOnce_ + 1, shortWait).areAll) return {};  // one look-up more will do
     return {.time = patience_ * std::max(latestLookUp_, shortWait), .maximumRows = rowsOfSmallTable};
   }
   if (lookUps_ == 1) return {};  // which also warmed the source up
-  const Seconds reading = quickestLookUp_ - latency_;
-  if (reading > latency_) return fetchWhatEachLookUpReads(reading, keysAhead);
+  const Seconds reading = quickestLookUp_ - *latency_;
+  if (reading > *latency_) return fetchWhatEachLookUpReads(reading, keysAhead);
   if (keysLookedUp_ < firstPage || keysLookedUp_ < nextDecision_) return {};
   return fetchInsteadOfLookUps(keysAhead);
 }
@@ -62,7 +62,7 @@ Fetch JoinPace::fetchInsteadOfLookUps(const Preview& keysAhead) {
     if (isBeginning || !keys.areCut || time <= wait) {
       nextDecision_ = isBeginning ? mostKeys : keysLookedUp_ + keys.count / 2;
       const bool isWorthwhile = time > leastToTry && (!isBeginning || time < mostAtFirst);
-      return isWorthwhile ? fetchFor(latency_ + time) : Fetch{};
+      return isWorthwhile ? fetchFor(*latency_ + time) : Fetch{};
     }
     wait = time;  // the parent's rows are needed anyway, and tell whether a long fetch pays
   }
@@ -72,13 +72,14 @@ Fetch JoinPace::fetchFor(Seconds time) {
   if (time < 2 * longestFetch_) return {};
   longestFetch_ = time;
   const double rows = time.count() * mostRowsPerSecond;
-  return {.time = time, .maximumRows = static_cast<std::uint32_t>(std::min<double>(rows, 0x7FFF'FFFF))};
+  return {.time = time, .maximumRows = static_cast<std::uint32_t>(std::clamp<double>(rows, 1, 0x7FFF'FFFF))};
 }
 
 void JoinPace::fetchedPart(Seconds start) {
-  if (latency_ != Seconds::zero()) return;
+  if (latency_) return;
   latency_ = now() - start;
-  if (latestLookUp_ > 2 * latency_) keysAtOnce_ = fewKeys;  // it may have read the whole table, and so may the next one
+  // The first look-up may have read the whole table, and then the next one does, too.
+  if (lookUps_ == 1 && latestLookUp_ > 2 * *latency_) keysAtOnce_ = std::min(keysAtOnce_, fewKeys);
 }
 
 // Fetching pays where the source has no index, and then a look-up reads the whole table, however few its keys are. The

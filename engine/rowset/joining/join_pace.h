@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <functional>
 #include <limits>
+#include <optional>
 
 namespace tv {
 
@@ -77,8 +78,8 @@ class JoinPace {
 
   double patience_;
   Clock clock_;
-  Seconds latency_{};       // what any command takes; zero until it was measured
-  Seconds longestFetch_{};  // that was tried
+  std::optional<Seconds> latency_;  // what any command takes, once it was measured
+  Seconds longestFetch_{};          // that was tried
   Seconds latestLookUp_{};
   Seconds quickestLookUp_{std::numeric_limits<double>::infinity()};
   Seconds lookUpTime_{};  // of all look-ups
