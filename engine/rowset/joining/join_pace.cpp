@@ -31,7 +31,8 @@ Fetch JoinPace::nextFetch(const Preview& keysAhead) {
   if (std::isinf(patience_)) return unlimitedFetch;
   if (lookUps_ == 0) return {};
   if (!latency_) {
-    if (keysAhead(keysAtOnce_ + 1, shortWait).areAll) return {};  // one look-up more will do
+    // One look-up more will do, unless that was said before: not every parent shows its next rows.
+    if (lookUps_ < 4 && keysAhead(keysAtOnce_ + 1, shortWait).areAll) return {};
     return {.time = patience_ * std::max(latestLookUp_, shortWait), .maximumRows = rowsOfSmallTable};
   }
   if (lookUps_ == 1) return {};  // which also warmed the source up
@@ -58,11 +59,11 @@ Fetch JoinPace::fetchInsteadOfLookUps(const Preview& keysAhead) {
     std::size_t keysToCome = keys.count;
     if (keys.areCut) keysToCome = std::max(keys.count, keysLookedUp_);
     else if (!keys.areAll) keysToCome *= 10 * keys.count > 9 * veryManyKeys ? lengthOfLongLists : 2;
-    const Seconds time = patience_ * partToRisk * timeForLookUps(keysToCome);
+    const Seconds time = patience_ * std::max(partToRisk * timeForLookUps(keysToCome), lookUpTime_ / 4);
     if (isBeginning || !keys.areCut || time <= wait) {
-      nextDecision_ = isBeginning ? mostKeys : keysLookedUp_ + keys.count / 2;
-      const bool isWorthwhile = time > leastToTry && (!isBeginning || time < mostAtFirst);
-      return isWorthwhile ? fetchFor(*latency_ + time) : Fetch{};
+      const bool comesLater = isBeginning && time > mostAtFirst;
+      nextDecision_ = comesLater ? mostKeys : keysLookedUp_ + keys.count / 2;
+      return comesLater || time < leastToTry ? Fetch{} : fetchFor(*latency_ + time);
     }
     wait = time;  // the parent's rows are needed anyway, and tell whether a long fetch pays
   }

@@ -11,6 +11,8 @@ namespace {
 using namespace std::chrono_literals;
 using Seconds = JoinPace::Seconds;
 
+constexpr Seconds hidden = 0s;  // the time for a row of the list, where none is seen ahead
+
 // A second table as the clock shows it.
 struct Table {
   Seconds latency;  // of any command
@@ -33,6 +35,7 @@ struct JoinPaceTest : testing::Test {
     };
     while (known < keys) {
       const Fetch fetch = pace.nextFetch([&](std::size_t rows, Seconds wait) -> KeysAhead {
+        if (perParentRow == hidden) return {.areAll = true};
         const auto wanted = static_cast<double>(rows);
         if (ahead < known + wanted) readAhead(wanted, wait);
         const double seen = std::min(ahead - known, wanted);
@@ -47,7 +50,7 @@ struct JoinPaceTest : testing::Test {
         continue;
       }
       const auto wanted = static_cast<double>(pace.keysAtOnce());
-      if (ahead < known + wanted) readAhead(wanted, pace.timeForReadingAhead());
+      if (perParentRow != hidden && ahead < known + wanted) readAhead(wanted, pace.timeForReadingAhead());
       const double asked = std::clamp(ahead - known, 1.0, wanted);
       const Seconds asking = now;
       now += table.latency + table.reading + asked * table.perKey;
@@ -82,6 +85,7 @@ TEST_F(JoinPaceTest, TakesLittleLongerThanTheQuickerWay) {
       {"no index, few rows", {1ms, 150ms, 3e6}, 1'500, 500ms, 500ms},
       {"no index, more rows", {1ms, 150ms, 3e6}, 15'000, 800ms, 600ms},
       {"no index, as many rows on both sides", {100us, 5ms, 1e5}, 100'000, 200ms, 150ms},
+      {"a list that doesn't show its next rows", {1ms, 0ms, 2e4}, 15'000, 300ms, 150ms, hidden},
       {"a list that comes slowly", {1ms, 0ms, 3e6}, 1'500, 1700ms, 200ms, 1ms},
       {"a list that comes slowly, and no index", {1ms, 150ms, 3e6}, 1'500, 6s, 1s, 1ms},
   };
