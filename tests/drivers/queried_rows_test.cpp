@@ -63,6 +63,12 @@ struct QueriedRows : SourceUnderTest {
               S_OK);
     return field;
   }
+  std::vector<ComPtr<IQEField>> fieldsOfCommand(const char16_t* text) {
+    ComPtr<IQERowset> command;
+    EXPECT_EQ(connection()->OpenRowset(Variant(text), QEOpenRowset_Default, Variant(), command.put()), S_OK);
+    const auto table = ask(command.get(), &IQERowset::BuildTableForRowset);
+    return itemsOf<IQEField>(ask(table.get(), &IQETable::get_Fields).get());
+  }
 
   // ---- Queries ----
 
@@ -477,10 +483,7 @@ TEST_F(QueriedRows, AreOnlySummarizedByOneSource) {
   EXPECT_EQ(sumOver(u"buyers.id"), Rows{"60"});
   EXPECT_TRUE(sumOver(u"2:buyers.id").at(0).starts_with("failed: Grouping/summaries"));
 
-  ComPtr<IQERowset> command;
-  connection()->OpenRowset(Variant(u"SELECT amount FROM sales"), QEOpenRowset_Default, Variant(), command.put());
-  const auto table = ask(command.get(), &IQERowset::BuildTableForRowset);
-  startSumOf(itemsOf<IQEField>(ask(table.get(), &IQETable::get_Fields).get()).at(0));
+  startSumOf(fieldsOfCommand(u"SELECT amount FROM sales").at(0));
   EXPECT_TRUE(rowsOfQuery().at(0).starts_with("failed: Grouping/summaries"));
 }
 
@@ -731,10 +734,7 @@ TEST_F(QueriedRows, ScrollOnlyWhenAsked) {
 TEST_F(QueriedRows, OfACommandAreCountedAndScroll) {
   makeTable(u"arranged", u"x INTEGER");
   run(u"INSERT INTO arranged VALUES (1), (2), (2)");
-  ComPtr<IQERowset> command;
-  connection()->OpenRowset(Variant(u"SELECT x FROM arranged"), QEOpenRowset_ForSchemaOnly, Variant(), command.put());
-  const auto table = ask(command.get(), &IQERowset::BuildTableForRowset);
-  const auto x = itemsOf<IQEField>(ask(table.get(), &IQETable::get_Fields).get()).at(0);
+  const auto x = fieldsOfCommand(u"SELECT x FROM arranged").at(0);
   const struct {
     const char* what;
     std::function<void()> arrange;
@@ -873,11 +873,7 @@ TEST_F(QueriedRows, OfARowsetsTableHaveTheFractionsOfAverages) {
 TEST_F(QueriedRows, MeetThoseOfACommandByBinaryKeys) {
   makeTable(u"keyed", u"n INTEGER, k " + blobType());
   run(u"INSERT INTO keyed VALUES (1, " + blob(u"0102") + u"), (2, " + blob(u"0201") + u"), (3, " + blob(u"02") + u")");
-  ComPtr<IQERowset> command;
-  connection()->OpenRowset(Variant(u"SELECT n, k FROM keyed WHERE n > 1"), QEOpenRowset_Default, Variant(),
-                           command.put());
-  const auto table = ask(command.get(), &IQERowset::BuildTableForRowset);
-  const auto fields = itemsOf<IQEField>(ask(table.get(), &IQETable::get_Fields).get());
+  const auto fields = fieldsOfCommand(u"SELECT n, k FROM keyed WHERE n > 1");
   require({u"keyed.n"});
   ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(fields.at(0).get());
   ComPtr<IQELink> link;
@@ -891,10 +887,7 @@ TEST_F(QueriedRows, MeetThoseOfACommandByBinaryKeys) {
 TEST_F(QueriedRows, OfACommandMindTheLetterCaseWhenAsked) {
   makeTable(u"letters", u"x VARCHAR(10)");
   run(u"INSERT INTO letters VALUES ('b'), ('B')");
-  ComPtr<IQERowset> command;
-  connection()->OpenRowset(Variant(u"SELECT x FROM letters"), QEOpenRowset_Default, Variant(), command.put());
-  const auto table = ask(command.get(), &IQERowset::BuildTableForRowset);
-  const auto x = itemsOf<IQEField>(ask(table.get(), &IQETable::get_Fields).get()).at(0);
+  const auto x = fieldsOfCommand(u"SELECT x FROM letters").at(0);
   ask(query.get(), &IQEQueryInfo::get_RequiredFields)->Add(x.get());
   EXPECT_EQ(where(condition(x, QESelectIfEqual, Variant(u"B"))), (Rows{"B", "b"}));
   EXPECT_EQ(rowsOfQuery(QEOpenRowset_CaseSensitiveStringData), Rows{"B"});

@@ -5,6 +5,7 @@
 #include <unordered_set>
 
 #include "core/errors.h"
+#include "rowset/joining/row_blocks.h"
 
 namespace tv {
 namespace {

@@ -6,7 +6,6 @@
 #include "rowset/joining/join_pace.h"
 #include "rowset/joining/key_answers.h"
 #include "rowset/joining/key_question.h"
-#include "rowset/joining/row_blocks.h"
 
 namespace tv {
 
