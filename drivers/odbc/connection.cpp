@@ -364,7 +364,8 @@ void Connection::executeForTexts(Statement& statement, const std::u16string& tex
   const auto mayNeedText = [&](std::uint32_t type) {
     return source_->isSqlite() ? type == QENumberValue : isDateOrTime(type);
   };
-  if (!result.types.empty() && std::ranges::none_of(result.types, mayNeedText)) return statement.execute();
+  if (!result.types.empty() && std::ranges::none_of(result.types, mayNeedText))
+    return statement.executeInPortions(text);
   statement.describe();
   std::vector<Column> columns = columnsOf(statement, result.types);
   std::u16string names, values;
@@ -377,18 +378,19 @@ void Connection::executeForTexts(Statement& statement, const std::u16string& tex
     names.append(comma).append(name);
     values.append(comma).append(value);
   }
-  if (!hasTexts) return statement.execute();
+  if (!hasTexts) return statement.executeInPortions(text);
   bool mayHaveRun = false;
   try {
-    statement.prepare(selectFrom(text, names, values));
+    const std::u16string query = selectFrom(text, names, values);
+    statement.prepare(query);
     mayHaveRun = true;
     if (text.starts_with(u"{call ")) statement.executeWithoutCursor();  // what it writes is there at once
-    else statement.execute();
+    else statement.executeInPortions(query);
     result.columns = std::move(columns);
   } catch (const DriverError&) {
     if (mayHaveRun && !statement.wasNotUnderstood() && !statement.wasNotSupported()) throw;
     statement.prepare(text);  // the command can't stand in a subquery: run it as it is
-    statement.execute();
+    statement.executeInPortions(text);
   }
 }
 

@@ -12,7 +12,12 @@ constexpr std::int64_t rowsPerFetch = 1000;
 }  // namespace
 
 Rows::Rows(std::shared_ptr<Statement> statement, const std::vector<Column>& columns, std::int64_t maximum)
-    : PendingRows(*statement), statement_(std::move(statement)), columns_(columns), maximum_(maximum), block_(columns) {
+    : PendingRows(*statement),
+      statement_(std::move(statement)),
+      columns_(columns),
+      maximum_(maximum),
+      block_(columns),
+      asked_(statement_->portion().wantedRows) {
   // Where SQLGetData can't read a bound column again, columns are bound only up to the first that can be cut. The
   // others are read with SQLGetData, in their order.
   constexpr SQLUINTEGER readsAgain = SQL_GD_ANY_COLUMN | SQL_GD_ANY_ORDER | SQL_GD_BOUND;
@@ -113,61 +118,64 @@ void Rows::fetchOn() {
   if (keepsAll_) readLongValues(block_);
 }
 
-// PostgreSQL's driver asks for few rows at first, so that they come soon. Then it may ask for as many again as there
-// were, so that a distant server is seldom waited for, and a host that stops early has lost little.
-void Rows::fetch(RowBlock& block, std::int64_t count) {
+void Rows::fetch(RowBlock& block, std::int64_t count) try {
+  if (!statement_->portion().wantedRows) return read(block, count);
+  if (fetched_ == asked_ && fetched_ < maximum_) askForMore();
+  const std::int64_t first = block.end();
+  read(block, std::min(count, asked_ - fetched_));
+  if (first < block.end()) bytesPerRow_ = block.bytesPerRow(first);
+} catch (...) {
+  endWithFailure();
+}
+
+// The first portion is small, so that it comes soon. Then the source may give as many rows again as there were, so that
+// a distant one is seldom waited for, and a host that stops early has lost little.
+void Rows::askForMore() {
   constexpr std::int64_t mostTimes = 6;  // with more rows at a time, those of a near server came slower
   constexpr std::int64_t mostBytes = 4 * 1024 * 1024;
-  Source& source = statement_->source();
+  constexpr std::chrono::duration<double> longestPause(0.25);
+  constexpr std::chrono::duration<double> shortestTime(1e-3);
+  const Source& source = statement_->source();
+  const Statement::Portion& latest = statement_->portion();
   const auto atFirst = static_cast<std::int64_t>(source.setting(Source::Fetch));
-  if (atFirst == 0) return read(block, count);
-  std::int64_t next = atFirst;
-  if (fetched_ == asked_) {
-    next = std::max(next, std::min({fetched_, maximum_ - fetched_, mostTimes * atFirst, mostBytes / bytesPerRow_}));
-    asked_ += next;
-  }
-  const std::int64_t first = block.end();
-  {
-    const Source::ChangedSetting rowsAtATime(source, Source::Fetch, static_cast<SQLULEN>(next));
-    read(block, std::min(count, asked_ - fetched_));  // an array that reaches further would cost another round trip
-  }
-  if (first < block.end()) bytesPerRow_ = block.bytesPerRow(first);
+  const std::int64_t wanted = std::max(atFirst, std::min({fetched_, mostTimes * atFirst, mostBytes / bytesPerRow_}));
+  const auto time = std::max(latest.time - source.latency(), shortestTime);
+  const auto inTime = static_cast<std::int64_t>(latest.wantedRows * (longestPause / time)) + 1;
+  const std::int64_t rows = std::min({wanted, inTime, maximum_ - fetched_});
+  statement_->fetchPortion(rows);
+  asked_ += rows;
 }
 
 void Rows::read(RowBlock& block, std::int64_t count) {
   const std::int64_t end = fetched_ + std::min(hasOffset_ ? count : 1, maximum_ - fetched_);
   hasUnreadValues_ = false;
-  try {
-    bind(hasOffset_ ? block.spareRow() : block.next());
-    if (usesArrays_) return fetchArrays(block, end);
-    // `fetchRows` stops at a row that still lacks unbound columns or cut values, and leaves it to be completed below.
-    bool isRowIncomplete = false;
-    const auto fetchRows = [&](SQLHSTMT handle) -> SQLRETURN {
-      while (fetched_ < end && !block.isFull()) {
-        if (statement_->isCanceled()) return SQL_ERROR;
-        offset_ = block.next() - boundRow_;
-        const SQLRETURN result = SQLFetch(handle);
-        if (!SQL_SUCCEEDED(result)) return result;
-        if (rowStates_[0] == SQL_ROW_ERROR) return SQL_ERROR;
-        isRowIncomplete = !hasWholeRow(block.next());
-        if (isRowIncomplete) break;
-        block.add();
-        ++fetched_;
-      }
-      return SQL_SUCCESS;
-    };
-    if (fetched_ == end || statement_->run(fetchRows) == SQL_NO_DATA) return endReading();
-    if (!isRowIncomplete) return;
-    for (std::size_t i = boundColumns_; i < columns_.size(); ++i) {
-      std::optional<std::string> value = columns_[i].readWhole(*statement_);
-      if (!columns_[i].write(block.next(), value)) block.addLongValue(block.end(), i, std::move(*value));
+  bind(hasOffset_ ? block.spareRow() : block.next());
+  if (usesArrays_) return fetchArrays(block, end);
+  // `fetchRows` stops at a row that still lacks unbound columns or cut values, and leaves it to be completed below.
+  bool isRowIncomplete = false;
+  const auto fetchRows = [&](SQLHSTMT handle) -> SQLRETURN {
+    while (fetched_ < end && !block.isFull()) {
+      if (statement_->isCanceled()) return SQL_ERROR;
+      offset_ = block.next() - boundRow_;
+      const SQLRETURN result = SQLFetch(handle);
+      if (!SQL_SUCCEEDED(result)) return result;
+      if (rowStates_[0] == SQL_ROW_ERROR) return SQL_ERROR;
+      isRowIncomplete = !hasWholeRow(block.next());
+      if (isRowIncomplete) break;
+      block.add();
+      ++fetched_;
     }
-    hasUnreadValues_ = true;
-    block.add();
-    ++fetched_;
-  } catch (...) {
-    endWithFailure();
+    return SQL_SUCCESS;
+  };
+  if (fetched_ == end || statement_->run(fetchRows) == SQL_NO_DATA) return endReading();
+  if (!isRowIncomplete) return;
+  for (std::size_t i = boundColumns_; i < columns_.size(); ++i) {
+    std::optional<std::string> value = columns_[i].readWhole(*statement_);
+    if (!columns_[i].write(block.next(), value)) block.addLongValue(block.end(), i, std::move(*value));
   }
+  hasUnreadValues_ = true;
+  block.add();
+  ++fetched_;
 }
 
 void Rows::fetchArrays(RowBlock& block, std::int64_t end) {
@@ -235,6 +243,7 @@ void Rows::endWithFailure() noexcept {
   failure_ = std::current_exception();
   hasEnded_ = true;
   statement_->source().removePending(*this);
+  statement_->abandonCursor();
 }
 
 void Rows::readLongValues(RowBlock& block) {

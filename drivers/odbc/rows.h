@@ -40,6 +40,7 @@ class Rows final : private PendingRows {
   void fetchOn();
   // Adds a row at least, and up to the count, unless the rows have ended.
   void fetch(RowBlock& block, std::int64_t count);
+  void askForMore();
   void read(RowBlock& block, std::int64_t count);
   void fetchArrays(RowBlock& block, std::int64_t end);
   void readCutValues(RowBlock& block, std::int64_t first);
@@ -77,8 +78,8 @@ class Rows final : private PendingRows {
   SQLULEN rowsInArray_ = 0;
 
   std::int64_t fetched_ = 0;
-  std::int64_t asked_ = 0;        // how many rows PostgreSQL's driver has asked for
-  std::int64_t bytesPerRow_ = 1;  // in that driver, of the latest ones
+  std::int64_t asked_;            // how many rows the source was asked for, if they come in portions
+  std::int64_t bytesPerRow_ = 1;  // in a portion, of the latest ones
   bool hasUnreadValues_ = false;  // the last fetched row may have cut values that are still to be read
   bool hasEnded_ = false;
   bool keepsCursor_ = false;    // open after the last row, since more results follow

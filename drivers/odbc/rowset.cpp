@@ -127,6 +127,7 @@ std::uint32_t Rowset::getNRecords() {
     hasRow_ = hadRow && rows_->goTo(position_);
     return static_cast<std::uint32_t>(count);
   }
+  if (statement_->portion().wantedRows) return DriverRowset::getNRecords();
   SQLLEN count = 0;
   statement_->call(SQLRowCount, &count);
   if (count <= 0) return DriverRowset::getNRecords();

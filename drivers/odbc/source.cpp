@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdlib>
 
 #include "odbc/sql/subquery.h"
 #include "odbc/statement.h"
@@ -20,6 +21,13 @@ Handle makeEnvironment() {
 
 SQLWCHAR* wide(std::u16string& text) { return reinterpret_cast<SQLWCHAR*>(text.data()); }
 SQLCHAR* narrow(std::string& text) { return reinterpret_cast<SQLCHAR*>(text.data()); }
+
+// Rows that come in portions take a fifth longer where each portion's memory goes back to the system when it is freed.
+// The C library keeps up to twice as much as the largest block that was ever freed.
+void keepFreedMemory() {
+  void* volatile block = std::malloc(4 * 1024 * 1024);
+  std::free(block);
+}
 
 SQLRETURN connectNarrow(SQLHDBC connection, std::u16string_view connectionString) {
   std::string text = toUtf8(connectionString);
@@ -41,6 +49,7 @@ Source::Source(std::u16string_view connectionString)
   const std::u16string name = text(SQL_DBMS_NAME);
   isSqlite_ = name == u"SQLite";
   isPostgres_ = name == u"PostgreSQL";
+  if (isPostgres_) keepFreedMemory();
   isMariaDb_ = name == u"MariaDB";
   isMySql_ = name == u"MySQL";
   endsAtResultWithoutColumns_ = isMariaDbOrMySql() && !takesSeveralCommandsInOneText();
@@ -74,12 +83,14 @@ bool Source::keepsEveryCharacter() const {
 }
 
 // Some drivers encode narrow texts by the locale of the process, which may change. So the test runs in the "C" locale.
-bool Source::givesUtf8InAnyLocale() const {
+bool Source::givesUtf8InAnyLocale() {
   std::u16string text = u"SELECT '\u00E9\U0001F600'";
   std::array<char, 16> received{};
   SQLLEN length = 0;
   const Handle statement(SQL_HANDLE_STMT, connection_.get());
+  const auto start = std::chrono::steady_clock::now();
   if (!SQL_SUCCEEDED(SQLExecDirectW(statement.get(), wide(text), SQL_NTS))) return false;
+  latency_ = std::chrono::steady_clock::now() - start;
   const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
   const locale_t current = uselocale(plain);
   const bool isRead =

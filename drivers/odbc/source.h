@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <memory>
 #include <mutex>
 #include <set>
@@ -92,6 +93,9 @@ class Source {
   std::u16string text(SQLUSMALLINT information) const;
   SQLUINTEGER number(SQLUSMALLINT information, SQLUINTEGER otherwise = 0) const;
 
+  // How long it took to run a command that needs no time.
+  std::chrono::duration<double> latency() const { return latency_; }
+
   // Whether another statement may end the rows that one still has to read. Some sources run one at a time;
   // others keep open rows in a transaction, which ends with the first statement that fails.
   bool endsPendingRows() const { return endsPendingRows_; }
@@ -113,7 +117,7 @@ class Source {
   void connect(std::u16string_view connectionString);
   void change(Setting setting, SQLULEN value);
   bool keepsEveryCharacter() const;
-  bool givesUtf8InAnyLocale() const;
+  bool givesUtf8InAnyLocale();
   bool takesSeveralCommandsInOneText() const;
   void makeWayFor(const Statement& next) {
     if (pending_ && &pending_->statement != &next) pending_->setAsideFor(next);
@@ -124,6 +128,7 @@ class Source {
   bool isOpen_ = false;
   bool isWide_ = true;
   bool givesUtf8_ = false;
+  std::chrono::duration<double> latency_{};
   bool isSqlite_ = false;
   bool isPostgres_ = false;
   bool isMariaDb_ = false;

@@ -3,13 +3,23 @@
 #include <tvplatform/text.h>
 
 #include <array>
-#include <chrono>
+
+#include "odbc/sql/subquery.h"
 
 namespace tv::odbc {
 
 using namespace std::chrono_literals;
 
 namespace {
+
+using Clock = std::chrono::steady_clock;
+
+// The commands around the portions of a result. One name will do: the rows of a cursor are all read before another
+// command runs.
+constexpr std::u16string_view openingOfCursor = u"BEGIN;DECLARE tvqe_rows NO SCROLL CURSOR WITH HOLD FOR ";
+constexpr std::u16string_view endOfCursor = u"CLOSE tvqe_rows;COMMIT";
+
+std::u16string fetchCommand(std::int64_t rows) { return u"FETCH " + toText(rows) + u" IN tvqe_rows"; }
 
 bool hasFailedWith(std::string_view stateClass, SQLSMALLINT handleType, SQLHANDLE handle) {
   char state[6] = {};
@@ -105,13 +115,7 @@ void Statement::prepare(std::u16string_view text) {
 }
 
 void Statement::execute() {
-  try {
-    call(SQLExecute);
-  } catch (const DriverError&) {
-    // A cursor takes no WITH that changes data, and is refused before anything has run.
-    if (!source_->setting(Source::UseDeclareFetch) || !wasNotSupported()) throw;
-    return executeWithoutCursor();
-  }
+  call(SQLExecute);
   describe();
   if (columnCount_ == 0) nextResult();
 }
@@ -120,6 +124,56 @@ void Statement::executeWithoutCursor() {
   const auto lock = source_->lock();
   const Source::ChangedSetting withoutCursors(*source_, Source::UseDeclareFetch, false);
   execute();
+}
+
+void Statement::executeInPortions(std::u16string_view query) {
+  const auto lock = source_->lock();
+  const bool mayHavePortions = source_->setting(Source::UseDeclareFetch) != 0;
+  const auto rows = static_cast<std::int64_t>(source_->setting(Source::Fetch));
+  if (!mayHavePortions || rows == 0 || !(beginsWith(query, u"select") || beginsWith(query, u"with")))
+    return executeWithoutCursor();
+  const Clock::time_point start = Clock::now();
+  try {
+    // The source refuses several commands in the parentheses. For a cursor that is held it also refuses FOR UPDATE,
+    // whose locks would last as long as the rows are read.
+    prepare(std::u16string(openingOfCursor) + u'(' + subquery(query) + u");" + fetchCommand(rows));
+    execute();
+    portion_ = {.wantedRows = rows, .time = Clock::now() - start};
+  } catch (const DriverError&) {
+    if (!wasNotSupported() && !failedWith("42601")) throw;
+    prepare(query);
+    executeWithoutCursor();
+  }
+}
+
+void Statement::fetchPortion(std::int64_t wantedRows) {
+  const Clock::time_point start = Clock::now();
+  call(SQLFreeStmt, SQLUSMALLINT{SQL_CLOSE});
+  callWithTexts(SQLExecDirectW, SQLExecDirect, fetchCommand(wantedRows));
+  portion_ = {.wantedRows = wantedRows, .time = Clock::now() - start};
+}
+
+void Statement::closeCursor() {
+  call(SQLFreeStmt, SQLUSMALLINT{SQL_CLOSE});
+  if (!portion_.wantedRows) return;
+  callWithTexts(SQLExecDirectW, SQLExecDirect, endOfCursor);
+  portion_ = {};
+}
+
+void Statement::abandonCursor() noexcept {
+  if (!std::exchange(portion_, {}).wantedRows) return;
+  std::string command = "ROLLBACK";
+  SQLFreeStmt(handle_.get(), SQL_CLOSE);
+  SQLExecDirect(handle_.get(), reinterpret_cast<SQLCHAR*>(command.data()), SQL_NTS);
+}
+
+void Statement::free() {
+  try {
+    if (portion_.wantedRows) closeCursor();
+  } catch (const DriverError&) {  // also when the statement is canceled
+    abandonCursor();
+  }
+  handle_ = {};
 }
 
 bool Statement::nextResult() {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <memory>
 #include <mutex>
@@ -71,8 +72,19 @@ class Statement {
   bool holdsUpOthers() const { return holdsUpOthers_; }
   // Goes to the first result with columns, if there is one.
   void execute();
-  // Like execute(), but not through a cursor of PostgreSQL's driver, which delays changes of data or refuses them.
+  // Like execute(), but not through a cursor of PostgreSQL's driver. That delays changes of data or refuses them, and
+  // the driver crashes when the connection breaks amid many rows.
   void executeWithoutCursor();
+  // Executes `query`, which is prepared. PostgreSQL then gives its rows in portions, and keeps what it changes until
+  // they are read. Other sources, and any text that is no plain query, give the whole result.
+  void executeInPortions(std::u16string_view query);
+  struct Portion {
+    std::int64_t wantedRows = 0;  // 0: the result is whole. Fewer rows come only at its end.
+    std::chrono::duration<double> time{};
+  };
+  const Portion& portion() const { return portion_; }
+  // Goes on to the next rows, when those of the last portion are read.
+  void fetchPortion(std::int64_t wantedRows);
   // Goes to the next result with columns; false when there is none.
   bool nextResult();
   // Learns the columns without executing.
@@ -80,7 +92,9 @@ class Statement {
   // 0 when the driver doesn't tell.
   std::size_t parameterCount();
   bool fetch() { return call(SQLFetch) != SQL_NO_DATA; }
-  void closeCursor() { call(SQLFreeStmt, SQLUSMALLINT{SQL_CLOSE}); }
+  void closeCursor();
+  // Closes the cursor after a failure to read its rows.
+  void abandonCursor() noexcept;
 
   std::size_t columnCount() const { return columnCount_; }
   // What the result's column says of itself.
@@ -174,10 +188,11 @@ class Statement {
   }
 
   SQLRETURN check(SQLRETURN result);
-  void free() { handle_ = {}; }
+  void free();
 
   const std::shared_ptr<Source> source_;
   Handle handle_;
+  Portion portion_;
   std::size_t columnCount_ = 0;
   bool holdsUpOthers_ = false;
   std::atomic<bool> isCanceled_{false};

@@ -3,6 +3,7 @@
 #include <malloc.h>
 #include <tvplatform/text.h>
 
+#include <algorithm>
 #include <chrono>
 #include <future>
 #include <latch>
@@ -10,6 +11,7 @@
 
 #include "core/variants.h"
 #include "drivers/query_parts.h"
+#include "drivers/relay.h"
 #include "drivers/source_under_test.h"
 
 namespace tv {
@@ -382,6 +384,13 @@ TEST_F(DriverRowsets, AskForMoreAtATimeTheMoreAreRead) {
     driver_->DbCloseRowset(rowset);
     run(u"DROP SEQUENCE given");
   }
+  // Rows that take long are waited for more often, so that a host can show them and cancel the rest.
+  run(u"CREATE SEQUENCE given");
+  const DbHandle rowset = open(u"SELECT nextval('given')::integer, pg_sleep(0.0005) FROM generate_series(1, 4000)");
+  for (int read = 1; read <= 2001; ++read) ASSERT_EQ(move(rowset, DbRead_Next), DbErr_NoError);
+  EXPECT_LT(given(), 3000);
+  driver_->DbCloseRowset(rowset);
+  run(u"DROP SEQUENCE given");
   driver_->DbLogoffServer(observer);
 }
 
@@ -432,6 +441,30 @@ TEST_F(DriverRowsets, SourceThatGoesAway) {
   expectNoError(openOn(again, u"SELECT n FROM big", rowset));
   EXPECT_EQ(readAll(rowset).size(), 18'000u);
   driver_->DbLogoffServer(again);
+}
+
+TEST_F(DriverRowsets, ConnectionThatBreaksAmidThem) {
+  const auto properties = ParseConnectionString(connectionString()).value();
+  const auto port = std::ranges::find(properties, u"Port", &ConnectionStringPair::key);
+  if (port == properties.end()) GTEST_SKIP() << "needs a server on a port of this machine";
+  makeTable(u"big", u"n INTEGER, t VARCHAR(1000)");
+  run(u"INSERT INTO big WITH RECURSIVE r(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM r WHERE n < 900) SELECT r.n, '" +
+      std::u16string(900, u'x') + u"' FROM r, r AS more WHERE more.n <= 20");
+  for (const std::size_t bytes : {1'000'000, 4'000'000, 9'000'000}) {
+    SCOPED_TRACE(bytes);
+    const Relay relay(static_cast<std::uint16_t>(std::stoi(toUtf8(port->value))), bytes);
+    std::optional<Owned<DbLogonInfo>> returned;
+    DbHandle connection = 0, rowset = 0;
+    expectNoError(driver_->DbLogonServer(*logonTo(connectionString() + u";Port=" + toText(std::int64_t{relay.port()})),
+                                         returned, false, u"", connection, &error_));
+    DbErr status =
+        driver_->DbExecuteQuery(connection, 3, nullptr, nullptr, u"SELECT n, t FROM big", {}, rowset, nullptr, &error_);
+    while (status == DbErr_NoError) status = move(rowset, DbRead_Next);
+    EXPECT_NE(status, DbErr_NoMoreRecords);
+    EXPECT_NE(texts().find("Close it and open it again."), std::string::npos) << texts();
+    if (rowset) driver_->DbCloseRowset(rowset);
+    EXPECT_EQ(driver_->DbLogoffServer(connection), DbErr_NoError);
+  }
 }
 
 // The queries would take longer than any test may. The second one can't begin before the first has ended.

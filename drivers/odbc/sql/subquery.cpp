@@ -9,17 +9,6 @@
 namespace tv::odbc {
 namespace {
 
-// The command in a form that can stand in parentheses.
-std::u16string subquery(std::u16string_view command) {
-  constexpr std::u16string_view callOpening = u"{call ";
-  if (command.starts_with(callOpening)) {
-    command.remove_prefix(callOpening.size());
-    return u"SELECT * FROM " + std::u16string(command.substr(0, command.rfind(u'}')));
-  }
-  // The last line may be a comment.
-  return std::u16string(command.substr(0, command.find_last_not_of(u"; \t\r\n") + 1)) + u'\n';
-}
-
 bool isOfWord(char16_t character) {
   return character == u'_' || character > 0x7F || (character >= u'0' && character <= u'9') ||
          (character >= u'a' && character <= u'z') || (character >= u'A' && character <= u'Z');
@@ -58,6 +47,16 @@ std::size_t endOfDefinitions(std::u16string_view command) {
 }
 
 }  // namespace
+
+std::u16string subquery(std::u16string_view command) {
+  constexpr std::u16string_view callOpening = u"{call ";
+  if (command.starts_with(callOpening)) {
+    command.remove_prefix(callOpening.size());
+    return u"SELECT * FROM " + std::u16string(command.substr(0, command.rfind(u'}')));
+  }
+  // The last line may be a comment.
+  return std::u16string(command.substr(0, command.find_last_not_of(u"; \t\r\n") + 1)) + u'\n';
+}
 
 std::u16string selectFrom(std::u16string_view command, std::u16string_view names, std::u16string_view values) {
   constexpr std::u16string_view result = u"\"result of the command\"";
