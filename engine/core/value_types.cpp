@@ -64,6 +64,8 @@ Variant convertComparedScalar(QEValueTypeEnum type, Variant value) {
   if (VariantGetType(number) == VT_R4) number = convertScalar(QENumberValue, std::move(number));
   if (VariantGetType(number) == VT_BSTR && FAILED(VariantChangeType(&number, &number, 0, VT_DECIMAL)))
     changeType(number, VT_R8);
+  // Drivers get integers of 64 bits as decimals.
+  if (VariantGetType(number) == VT_I8 || VariantGetType(number) == VT_UI8) changeType(number, VT_DECIMAL);
   const Variant exact = withAllDigits(number);
   Variant converted;
   const bool isHeld = SUCCEEDED(VariantChangeType(&converted, &exact, 0, ValueTypeToVarType(type))) &&

@@ -213,6 +213,22 @@ TEST_F(QueriedRows, NumbersAreComparedAsNumbers) {
     EXPECT_EQ(is(QESelectIfNotEqual, Variant(1e30)), (Rows{"1", "2", "3"}));
     EXPECT_EQ(is(QESelectIfEqual, list({Variant(1.5), Variant(u"2.0"), Variant(1e10)})), Rows{"2"});
     EXPECT_EQ(is(QESelectIfEqual, range(Variant(1.5), Variant(2.5))), Rows{"2"});
+    for (const VARTYPE type : {VT_I8, VT_UI8}) {
+      const auto number = [&](const char16_t* text) {
+        Variant value(text);
+        EXPECT_EQ(VariantChangeType(&value, &value, 0, type), S_OK);
+        return value;
+      };
+      const Variant two = number(u"2");
+      for (const Variant& large : {number(u"5000000000"), number(u"9223372036854775807")}) {
+        EXPECT_EQ(is(QESelectIfLessThan, large), (Rows{"1", "2", "3"}));
+        EXPECT_EQ(is(QESelectIfEqual, large), Rows());
+        EXPECT_EQ(is(QESelectIfNotEqual, large), (Rows{"1", "2", "3"}));
+        EXPECT_EQ(is(QESelectIfEqual, list({two, large})), Rows{"2"});
+        EXPECT_EQ(is(QESelectIfNotEqual, list({two, large})), (Rows{"1", "3"}));
+        EXPECT_EQ(is(QESelectIfEqual, range(two, large)), (Rows{"2", "3"}));
+      }
+    }
   }
 }
 
