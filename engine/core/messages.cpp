@@ -244,6 +244,7 @@ constexpr auto messages = std::to_array<Message>({
     {1116, u"The list of values can't be read. It must have one dimension; 64-bit integers go into a list of VARIANTs."},
     {1117, u"The data file '%1' can't be read. Check that it is a file, and that you have the right to read it."},
     {1118, u"Binary values can't be given to a data source. Select records, and join them with those of other sources, by another field."},
+    {1120, u"A link compares the field '%1' with a value that its type can't hold. Link it with a field of the same kind."},
     {1130, u"The parameter '%1' has no value. Give it one and run the query again."},
     {1140, u"An error occured while writing to the file '%1'. There is no room for it on its disk."},
     {1141, u"There is no room for a temporary file in the folder '%1'. Make room on its disk."},

@@ -285,6 +285,26 @@ TEST_F(QueriedRows, NumbersOfOtherTypesMeetInLinks) {
   EXPECT_EQ(rowsOfQuery(), (Rows{"1 1", "3000000000 -"}));
 }
 
+TEST_F(QueriedRows, DatesAndNumbersThatCantBeTheOtherMeetInNoLink) {
+  makeTable(u"days", u"day DATE");
+  makeTable(u"counts", u"small SMALLINT, large DOUBLE PRECISION");
+  run(u"INSERT INTO days VALUES ('2026-01-05')");
+  run(u"INSERT INTO counts VALUES (5, 10000000000)");
+  for (const auto& [from, to] : {std::pair(u"days.day", u"counts.small"), {u"counts.large", u"days.day"}}) {
+    const auto rows = [&](QELinkOperatorEnum comparison) {
+      const std::u16string other = std::u16string(u"2:") + to;
+      startQuery();
+      require({from, other});
+      link(from, other, QEInnerJoin, comparison);
+      return rowsOfQuery();
+    };
+    SCOPED_TRACE(toUtf8(from));
+    EXPECT_EQ(rows(QEEqualLink), Rows());
+    EXPECT_EQ(rows(QENotEqualLink).size(), 1u);
+    EXPECT_TRUE(rows(QELessThanLink).at(0).starts_with("failed: A link compares the field '" + toUtf8(to)));
+  }
+}
+
 // SQLite keeps any text in a column. Rows that a key finds are compared with it as their source would.
 TEST_F(QueriedRows, TextsAmongDatesAndNumbersMeetOthersInLinks) {
   if (!isSqlite()) GTEST_SKIP();

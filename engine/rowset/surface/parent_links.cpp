@@ -14,6 +14,8 @@ namespace tv {
 
 namespace {
 
+constexpr std::uint32_t unsuitedLink = 1120;
+
 // The operators for a field on the link's from side, and for one on the other side.
 struct Operators {
   QERangeOperatorEnum straight;
@@ -167,7 +169,9 @@ class ParentLinks::CriteriaBuilder {
     const bool isEquality = rangeOperator == QESelectIfEqual || rangeOperator == QESelectIfNotEqual;
     HRESULT result = DISP_E_TYPEMISMATCH;
     if (!isNoTruth(field.get(), value)) result = node->put_Value(isEquality ? formsOf(value, field.get()) : value);
-    if (result != DISP_E_TYPEMISMATCH) {
+    if (result == DISP_E_OVERFLOW && !isEquality)
+      throw QEException(result, unsuitedLink, ask(field.get(), &IQEField::get_FullName));
+    if (result != DISP_E_TYPEMISMATCH && result != DISP_E_OVERFLOW) {
       ThrowIfFailed(result);
       return node;
     }
