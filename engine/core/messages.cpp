@@ -246,6 +246,7 @@ constexpr auto messages = std::to_array<Message>({
     {1118, u"Binary values can't be given to a data source. Select records, and join them with those of other sources, by another field."},
     {1120, u"A link compares the field '%1' with a value that its type can't hold. Link it with a field of the same kind."},
     {1130, u"The parameter '%1' has no value. Give it one and run the query again."},
+    {1131, u"The value doesn't suit the parameter '%1'. Give it another one and run the query again."},
     {1140, u"An error occured while writing to the file '%1'. There is no room for it on its disk."},
     {1141, u"There is no room for a temporary file in the folder '%1'. Make room on its disk."},
     {1142, u"A temporary file can't be kept in the folder '%1'. Check that it exists, and that you may write to it."},

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "core/connection_properties.h"
 #include "core/running_call.h"
 #include "opening/open_rowsets.h"
@@ -13,6 +15,7 @@ namespace tv {
 namespace {
 
 constexpr std::int32_t rightToSeeCommands = 1;
+constexpr std::uint32_t unsuitedParameter = 1131;
 
 const QueryParts& partsOf(IQEQueryInfo& query) {
   auto* const own = engineObjectPointer<CQEQueryInfo>(&query);
@@ -53,6 +56,12 @@ ViewQuery SemlarViewSource::translate(IQEQueryInfo& query, bool isCaseSensitive)
   const RunningCall call(&connection_);  // the data connections' sinks run code of the host, too
   dataConnections_.openAll();
   ViewQuery translated = translateQuery(*this, partsOf(query), ViewQueryUse::Rows, isCaseSensitive);
+  if (!translated.unsuitedParameters.empty()) {
+    const std::vector<ComPtr<IQETable>> tables = usageOf(*this, query).tables;
+    for (const auto& [parameter, result] : translated.unsuitedParameters)
+      if (std::ranges::find(tables, ask(parameter.get(), &IQEParameter::get_table)) != tables.end())
+        throw QEException(result, unsuitedParameter, ask(parameter.get(), &IQEParameter::get_Name));
+  }
   // Several sources can't group together. Hosts are told so and do it themselves, unless they want summaries.
   const auto& groups = translated.query->parts().groupFields;
   if (groups->size() > 0 && !translated.hasSummaries) {

@@ -243,16 +243,17 @@ class Translator {
     return ask(parameter, &IQEParameter::get_DefaultValue);
   }
 
-  // Procedures and commands among the view's tables have parameters by the same names. The query may not even read
-  // those that a value doesn't suit, so they are left without.
+  // Procedures and commands among the view's tables have parameters by the same names.
   void addParameterValues() {
     if (view_.parameterInputs().empty()) return;
     for (const auto& table : view_.dataConnections().tables()) {
       if (ask(table.get(), &IQETable::get_Type) == QETableType_BaseTable) continue;
       for (const auto& parameter : itemsOf<IQEParameter>(ask(table.get(), &IQETable::get_Parameters).get())) {
         const std::u16string name = ask(parameter.get(), &IQEParameter::get_Name);
+        HRESULT result = S_OK;
         for (const auto& input : view_.parameterInputs())
-          if (input.name == name) target_.parameterInputValues->Add(parameter.get(), input.value);
+          if (input.name == name) result = target_.parameterInputValues->Add(parameter.get(), input.value);
+        if (FAILED(result)) result_.unsuitedParameters.emplace_back(parameter, result);
       }
     }
   }

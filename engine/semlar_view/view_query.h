@@ -21,6 +21,10 @@ struct ViewQuery {
   ComPtr<IQERangeInfoNode> selection{};  // the conditions on computed fields, for the view's own rows
   RowArrangement arrangement{};          // of those that meet it, where computed fields have a part in it
 
+  // Those of the view's procedures and commands that the host's value doesn't suit, each with the failure. The query
+  // needn't read their tables.
+  std::vector<std::pair<ComPtr<IQEParameter>, HRESULT>> unsuitedParameters{};
+
   bool hasSummaries = false;
 
   // What no source can do, since it is done with computed fields.

@@ -319,6 +319,39 @@ TEST_F(ViewQueries, GiveACommandTheValueOfItsParameter) {
   EXPECT_EQ(rowsAbove(8), (Rows{{"4"}}));
 }
 
+// Without the value a command may give other rows than those that the host asks for.
+TEST_F(ViewQueries, FailForAValueThatDoesntSuitTheParameterOfATableThatTheyRead) {
+  MemoryTable& large = repository.addTable(shop, u"large", {{u"id", QEInt32sValue}, {u"customer", QEInt32sValue}});
+  const auto least = make<MemoryParameter>(repository, MemoryFieldDescription{u"Least", QEInt32sValue});
+  large.kinds = {ICommandTable::iid, IDataProcedure::iid};
+  large.commandText = u"SELECT id, customer FROM orders WHERE amount > {?Least} OR {?Least} IS NULL";
+  large.parameters = {ComPtr<IUnknown>(least->unknown())};
+  MemoryView& view = repository.addView(u"Large");
+  view.addParameter({u"Least"});
+  view.tables = {&orders, &large, &customers};
+  view.addJoin({{orders.fields[0], large.fields[0]}}, QEInnerJoin);
+  view.addJoin({{large.fields[1], customers.fields[0]}}, QEInnerJoin);
+  name(view.addElement(u"Sales", {orders.fields[0], large.fields[0], customers.fields[1]}),
+       {u"Number", u"Large", u"Customer"});
+  const auto rowsAbove = [&](const char16_t* amount, const std::vector<const char16_t*>& fields) {
+    open(view);
+    require(fields);
+    const auto parameters = ask(connection.get(), &IQEConnection::get_ConnectionParameters);
+    ComPtr<IQEParameterValues> values;
+    session->CreateParameterValues(values.put());
+    values->Add(itemsOf<IQEParameter>(parameters.get()).at(0).get(), Variant(amount));
+    EXPECT_EQ(connection->SetConnectionParameterValues(values.get()), S_OK);
+    ComPtr<IQERowset> rowset;
+    const HRESULT result = query->OpenRowset(QEOpenRowset_CreateComposite, rowset.put());
+    return SUCCEEDED(result) ? rowsOf(rowset) : Rows{{result == DISP_E_TYPEMISMATCH ? toUtf8(errorText()) : "another"}};
+  };
+  const Rows refused{{"The value doesn't suit the parameter 'Least'. Give it another one and run the query again."}};
+  EXPECT_EQ(rowsAbove(u"8", {u"Large"}), Rows{{"4"}});
+  EXPECT_EQ(rowsAbove(u"abc", {u"Large"}), refused);
+  EXPECT_EQ(rowsAbove(u"abc", {u"Number", u"Customer"}), refused);  // only the command joins them
+  EXPECT_EQ(rowsAbove(u"abc", {u"Number"}).size(), 4u);
+}
+
 TEST_F(ViewQueries, TellWhatTheViewCantDoForThem) {
   require({u"Number"});
   sort(u"Number");
