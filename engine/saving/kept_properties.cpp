@@ -1,5 +1,7 @@
 #include "saving/kept_properties.h"
 
+#include <tvqe/range_value.h>
+
 #include "core/variants.h"
 #include "driverkit/logon_names.h"
 
@@ -12,7 +14,8 @@ void CQEProperty::keep(SavedRecord& record) {
   record.value(u"LocalizedName", localizedName_);
   record.value(u"Description", description_);
 
-  Variant value = VariantIsInterface(value_) ? Variant() : valueWithoutSecrets(this);
+  const bool isOtherObject = VariantIsInterface(value_) && !query<IQERangeValue>(VariantGetInterface(value_));
+  Variant value = isOtherObject ? Variant() : valueWithoutSecrets(this);
   record.value(tag::value, value);
   if (record.isLoading()) value_ = std::move(value);
 

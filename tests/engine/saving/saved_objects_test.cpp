@@ -47,7 +47,7 @@ struct SavedObjects : SavingTest {
         IndexDescription{.name = u"Key", .isPrimaryKey = true, .hasUniqueValues = true, .fieldNames = {u"Id"}});
     engineObject<CQEIndexes>(ask(table.get(), &IQETable::get_Indexes).get())->addObject(index.get());
     property = makeProperty(u"Setting");
-    ask(property.get(), &IQEProperty::get_ChildProperties)->Add(makeProperty(u"Child").get());
+    ask(property.get(), &IQEProperty::get_ChildProperties)->Add(makeProperty(u"Child", oneToNine()).get());
     ask(table.get(), &IQETable::get_Properties)->Add(property.get());
 
     expression = make<CQEExpressionField>(
@@ -65,9 +65,12 @@ struct SavedObjects : SavingTest {
   const SessionLink& link() { return own().sessionLink(); }
   CQEConnection& own() { return *engineObject<CQEConnection>(connection.get()); }
 
-  ParameterDescription describedParameter() {
+  Variant oneToNine() {
     const auto range =
         make<CQERangeValue>(SessionLink::weak(session.get()), RangeEnd{Variant(1), false}, RangeEnd{Variant(9), false});
+    return Variant(static_cast<IQERangeValue*>(range.get()));
+  }
+  ParameterDescription describedParameter() {
     return {.id = u"p1",
             .name = u"From",
             .description = u"The first",
@@ -85,7 +88,7 @@ struct SavedObjects : SavingTest {
             .isMutuallyExclusiveGroup = true,
             .isRadioButton = true,
             .isCheckBox = true,
-            .defaultValue = list({Variant(static_cast<IQERangeValue*>(range.get())), Variant(3)}),
+            .defaultValue = list({oneToNine(), Variant(3)}),
             .defaultValueDescriptions = list({Variant(u"one to nine"), Variant(u"three")}),
             .promptingTime = 2,
             .minimumValue = Variant(1),
@@ -96,12 +99,12 @@ struct SavedObjects : SavingTest {
             .sortMethod = QEParameterSortMethodBasedOnDescription,
             .displayType = QEParameterDefaultValueDisplayTypeDescriptionOnly};
   }
-  ComPtr<IQEProperty> makeProperty(const char16_t* name) {
+  ComPtr<IQEProperty> makeProperty(const char16_t* name, const Variant& value = Variant(5)) {
     ComPtr<IQEProperty> made;
     session->CreateProperty(made.put());
     changeAll(made.get());
     engineObject<CQEProperty>(made.get())
-        ->setUp(u"Einstellung", u"As it is set", Variant(5), QEPropAttribute_MandatoryValue);
+        ->setUp(u"Einstellung", u"As it is set", value, QEPropAttribute_MandatoryValue);
     made->put_Name(Bstr(name).get());
     return made;
   }
