@@ -370,7 +370,7 @@ class Planner {
       ThrowIfFailed(info->get_GroupField(group.put()));
       Place* const place = placeOf(group.get());
       if (!place) continue;
-      const auto summary = ask(info, &IQETopNInfo::get_SummaryField);
+      const auto summary = summaryFieldOf(info);
       if (place != &root || (summary && placeOf(summary.get()) != &root)) return;
       root.query().topNInfos->addObject(info);
     }

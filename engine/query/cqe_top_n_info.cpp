@@ -4,11 +4,16 @@
 
 namespace tv {
 
+ComPtr<IQESummaryField> summaryFieldOf(IQETopNInfo* info) {
+  const auto* const own = engineObjectPointer<CQETopNInfo>(info);
+  return own ? own->summaryField() : ask(info, &IQETopNInfo::get_SummaryField);
+}
+
 Owned<DbTopNInfo> BuildDbTopNInfo(IQETopNInfo* info, const TableRecords& tables) {
   if (!info) throw QEException(E_UNEXPECTED);
   ComPtr<IQEField> groupField;
   ThrowIfFailed(info->get_GroupField(groupField.put()));
-  const auto summaryField = ask(info, &IQETopNInfo::get_SummaryField);
+  const auto summaryField = summaryFieldOf(info);
 
   Owned<DbTopNInfo> record;
   record->groupField = MakeDbFieldInfo(groupField.get(), tables).release();

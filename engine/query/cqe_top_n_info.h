@@ -26,6 +26,8 @@ class CQETopNInfo final : public EngineObject<IQETopNInfo, Persistent> {
   HRESULT get_IncludeOthers(VARIANT_BOOL* include) override { return getter(include, includeOthers_); }
   HRESULT put_IncludeOthers(VARIANT_BOOL include) override { return setter(includeOthers_, include == VARIANT_TRUE); }
 
+  const ComPtr<IQESummaryField>& summaryField() const { return summaryField_; }
+
   // ---- Saving, defined in saving/ ----
   RecordKind recordKind() const override;
   void keep(SavedRecord& record) override;
@@ -40,6 +42,9 @@ class CQETopNInfo final : public EngineObject<IQETopNInfo, Persistent> {
 };
 
 using CQETopNInfos = QEObjectCollection<IQETopNInfos, IQETopNInfo>;
+
+// Null for one that compares the groups themselves, which is no failure to report.
+ComPtr<IQESummaryField> summaryFieldOf(IQETopNInfo* info);
 
 // Throws QEException, also for one without a group field.
 Owned<DbTopNInfo> BuildDbTopNInfo(IQETopNInfo* info, const TableRecords& tables);

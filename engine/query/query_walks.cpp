@@ -92,7 +92,7 @@ FieldSet CollectReadFields(const QueryParts& query) {
   for (std::size_t i = 0; i < query.topNInfos->size(); ++i) {
     IQETopNInfo* const info = query.topNInfos->item(i);
     fields.add(ask(info, &IQETopNInfo::get_GroupField));
-    fields.add(ask(info, &IQETopNInfo::get_SummaryField));
+    fields.add(summaryFieldOf(info));
   }
   return fields;
 }

@@ -634,6 +634,12 @@ TEST_F(QueriedRows, TopNBringsItsTable) {
   top->put_NumberToDo(1);
   ask(query.get(), &IQEQueryInfo::get_TopNInfos)->Add(top.get());
   EXPECT_EQ(rowsOfQuery(), Rows{"Bob"});
+
+  session->report(E_FAIL, message::expressionsNotSupported);
+  const std::string earlier = reason();
+  top->put_SummaryField(nullptr);
+  EXPECT_EQ(rowsOfQuery(), Rows{"Cid"});
+  EXPECT_EQ(reason(), earlier);
 }
 
 struct JoinedRowsOfQueries : QueriedRows {
