@@ -34,8 +34,10 @@ bool ViewRows::cancel() {
   return true;
 }
 
+std::int32_t ViewRows::rowCount() { return tv::read(*rowset_, &IQERowset::get_RowCount); }
+
 ComPtr<IQEParameterValues> ViewRows::parameterOutputValues() {
-  return ask(rowset_.get(), &IQERowset::get_ParameterOutputValues);
+  return tv::read(*rowset_, &IQERowset::get_ParameterOutputValues);
 }
 
 // ---- Columns ----
@@ -86,6 +88,11 @@ bool ViewRows::usesClientBuffer(std::size_t column) const {
 }
 
 // ---- Rows ----
+
+void ViewRows::invalidate() {
+  isPending_ = false;
+  rowset_->Invalidate();
+}
 
 Landing ViewRows::move(RowMove move) {
   bool isOnRow = false;

@@ -23,6 +23,7 @@ class ViewRows final : public RowSource {
   bool usesClientBuffer(std::size_t column) const override;
 
   bool canScroll() const override { return true; }  // as far as the other rowset can, which says so itself
+  void invalidate() override;
   Landing move(RowMove move) override;
   RowConditions conditions() override { return {.criteria = selection_, .parameterValues = {}}; }
   bool isOnLastRow() const override { return rowset_->isOnLastRow(); }
@@ -30,7 +31,7 @@ class ViewRows final : public RowSource {
   const Variant* keptValue(std::size_t column) override;
   std::int32_t bookmark() override;
   Landing moveToBookmark(std::int32_t bookmark) override;
-  std::int32_t rowCount() override { return ask(rowset_.get(), &IQERowset::get_RowCount); }
+  std::int32_t rowCount() override;
   ComPtr<IQEParameterValues> parameterOutputValues() override;
 
  private:

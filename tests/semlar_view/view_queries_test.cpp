@@ -67,6 +67,10 @@ TEST_F(ViewQueries, ReadTheSourcesBehindTheFields) {
             field(u"Customer"));
   EXPECT_EQ(rowset->Close(), S_OK);
   EXPECT_EQ(rowset->Close(), E_FAIL);
+  std::int32_t count = 0;
+  EXPECT_EQ(rowset->get_RowCount(&count), E_FAIL);
+  ComPtr<IQEParameterValues> output;
+  EXPECT_EQ(rowset->get_ParameterOutputValues(output.put()), E_FAIL);
 }
 
 // Each of the rowsets below another one is opening, too.
@@ -74,16 +78,24 @@ TEST_F(ViewQueries, HaveTheirRowsWhenTheSourceOpensLater) {
   const ComPtr<IQEField> number = field(u"Number");
   auto& view = static_cast<SemlarViewSource&>(engineObject<CQEConnection>(connection.get())->source());
   for (int late = 0; late < 6; ++late) {
-    MemoryRows::Data data{.fields = {}, .rows = {{Variant(1)}, {Variant(2)}}, .queryFields = {number}};
-    data.pendingStates = late;
-    auto rowset = make<CQERowset>(session->sessionLink(), RowsetDescription{}, std::make_unique<MemoryRows>(data));
-    for (int i = 0; i < 2; ++i)
-      rowset = make<CQERowset>(
-          session->sessionLink(), RowsetDescription{},
-          std::make_unique<ViewRows>(view, std::move(rowset), std::vector<ViewColumn>{{number, {number}}}));
-    EXPECT_EQ(rowset->MoveFirst(), S_OK);
-    while (ask(rowset.get(), &IQERowset::get_State) == QERowsetOpening) continue;
-    EXPECT_EQ(rowsOf(ComPtr<IQERowset>(rowset.get())), (Rows{{"1"}, {"2"}})) << late;
+    for (const bool isInvalidated : {false, true}) {
+      MemoryRows::Data data{.fields = {}, .rows = {{Variant(1)}, {Variant(2)}}, .queryFields = {number}};
+      data.pendingStates = late;
+      const auto lowest =
+          make<CQERowset>(session->sessionLink(), RowsetDescription{}, std::make_unique<MemoryRows>(data));
+      auto rowset = lowest;
+      for (int i = 0; i < 2; ++i)
+        rowset = make<CQERowset>(
+            session->sessionLink(), RowsetDescription{},
+            std::make_unique<ViewRows>(view, std::move(rowset), std::vector<ViewColumn>{{number, {number}}}));
+      EXPECT_EQ(rowset->MoveFirst(), S_OK);
+      if (isInvalidated) {
+        EXPECT_EQ(rowset->Invalidate(), S_OK);
+        EXPECT_TRUE(lowest->isFresh());
+      }
+      while (ask(rowset.get(), &IQERowset::get_State) == QERowsetOpening) continue;
+      EXPECT_EQ(rowsOf(ComPtr<IQERowset>(rowset.get())), (Rows{{"1"}, {"2"}})) << late << isInvalidated;
+    }
   }
 }
 
