@@ -317,25 +317,23 @@ Landing DriverRows::moveToEnd(RowMove end) {
 void DriverRows::restart(bool toFirst) {
   const bool mayStay = !toFirst && !hasOtherRows_;
   if (rowset_ && canRewind_ && !pool_) {
-    forgetValues();
-    block_ = {};
     selectRows();
     const DbRangeInfoNode* filter = query_.usesDefinition() ? query_.definition->recordSelection : nullptr;
     // Where the driver can't change a table's filter, going back would give the rows of the parent's former row.
     const DbErr filtered = dbDll_->DbUpdateFilter(rowset_.get(), filter);
     const bool isUnfiltered = filtered == DbErr_NotImplemented && query_.type == QueryType_UnlinkableTable;
-    place_ = toFirst ? beforeFirst : behindLast;
     Owned<DbErrorInfo> error;
     const DbErr status =
         isUnfiltered ? DbErr_CannotGoBack
                      : dbDll_->DbReadRecord(rowset_.get(), toFirst ? DbRead_First : DbRead_Last, 0, false, &error);
-    if (status == DbErr_NoError) return;
-    if (status == DbErr_NoMoreRecords) {
-      place_ = withoutRows;
+    canRewind_ = status != DbErr_CannotGoBack;
+    if (canRewind_) {  // else the current row stays, and what was read behind it
+      forgetValues();
+      block_ = {};
+      place_ = status == DbErr_NoMoreRecords ? withoutRows : toFirst ? beforeFirst : behindLast;
+      if (status != DbErr_NoError && status != DbErr_NoMoreRecords) fail(status, error);
       return;
     }
-    if (status != DbErr_CannotGoBack) fail(status, error);
-    canRewind_ = false;
   }
   if (mayStay) {
     place_ = behindLast;  // from where the driver looks for the last row, if it can

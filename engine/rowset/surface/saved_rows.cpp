@@ -127,7 +127,6 @@ Landing SavedRows::move(RowMove move) {
 // An archive reads forward only, so going back to the first row opens the data anew.
 void SavedRows::startOver() {
   if (!archive_ || place_ != Place::BeforeRows) {
-    archive_.reset();
     if (stream_ && !streamStart_) throw QEException(QE_E_FORWARD_ONLY, message::forwardOnlyRowset);
     if (stream_) ThrowIfFailed(stream_->Seek(static_cast<std::int64_t>(*streamStart_), fromStart, nullptr));
     open();

@@ -146,6 +146,9 @@ TEST_F(DriverRowsTest, NeverRepeatsWhatMayWrite) {
   EXPECT_EQ(rowset->MoveNext(), S_OK);
   driver->canGoBack = false;
   EXPECT_EQ(rowset->MoveFirst(), QE_E_FORWARD_ONLY);
+  EXPECT_EQ(number(rowset.get()), 2);
+  EXPECT_EQ(rowset->MoveNext(), S_OK);
+  EXPECT_EQ(number(rowset.get()), 3);
   EXPECT_EQ(executions(), 1);
 }
 
@@ -319,6 +322,8 @@ TEST_F(DriverRowsTest, GivesAllRowsWhenItGoesForwardOnly) {
   const std::size_t columns[] = {0};
   ASSERT_EQ(source->move(RowMove::First), Landing::Row);
   ASSERT_EQ(source->move(RowMove::Next), Landing::Row);
+  driver->canGoBack = false;
+  EXPECT_THROW(source->move(RowMove::First), QEException);  // which loses no row
   EXPECT_EQ(source->readRows(columns, 3, values), 3u);
   EXPECT_EQ(source->readRows(columns, 2 * count, values), count - 5u);
   for (std::int32_t i = 0; i < std::ssize(values); ++i) ASSERT_EQ(values[i].lVal, i + 2);

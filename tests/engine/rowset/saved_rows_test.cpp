@@ -206,15 +206,18 @@ TEST_F(SavedRowsTest, ALoadedRowsetGoesForwardAndStartsAgain) {
 }
 
 TEST_F(SavedRowsTest, AStreamThatCannotGoBackIsReadOnce) {
-  auto data = numbers({1, 2});
+  auto data = numbers({1, 2, 3});
   const auto stream = make<ByteStream>();
   const Variant place(static_cast<IUnknown*>(stream.get()));
   ASSERT_EQ(save(opened(data), place), S_OK);
   stream->canSeek = false;
   const auto loaded = load(place);
   EXPECT_EQ(loaded->MoveFirst(), S_OK);
-  EXPECT_EQ(remainingNumbers(loaded.get()), (Numbers{1, 2}));
+  EXPECT_EQ(loaded->MoveNext(), S_OK);
   EXPECT_EQ(loaded->MoveFirst(), QE_E_FORWARD_ONLY);
+  EXPECT_EQ(remainingNumbers(loaded.get()), (Numbers{2, 3}));
+  EXPECT_EQ(loaded->MoveFirst(), QE_E_FORWARD_ONLY);
+  EXPECT_TRUE(ask(loaded.get(), &IQERowset::get_EOF));
 }
 
 TEST_F(SavedRowsTest, ARowsetWithoutRowsKeepsItsColumns) {
