@@ -9,7 +9,10 @@ constexpr std::uint32_t currentConnectionsText = 189;
 }  // namespace
 
 HRESULT CQESession::get_DatabaseExplorer(IQEExplorer** explorer) {
-  return answer(explorer, [&] { return make<CQEExplorer>(*this); });
+  return answer(explorer, [&] {
+    keepHostEnvironment();  // the explorer asks drivers, too
+    return make<CQEExplorer>(*this);
+  });
 }
 
 CQEExplorer::CQEExplorer(CQESession& session)

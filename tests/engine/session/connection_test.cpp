@@ -470,7 +470,8 @@ TEST_F(Connection, DriversGetTheFirstObjectsOfTheHostsEnvironment) {
     const ComPtr<IUnknown> objects[] = {query<IUnknown>(make<Sink>()), query<IUnknown>(make<Sink>())};
     for (const auto& object : objects) {
       setting->put_Value(Variant(object.get()));
-      newConnection();
+      if (code == 2) newConnection();
+      else EXPECT_TRUE(ask(session.get(), &IQESession::get_DatabaseExplorer));  // may be what a host makes first
       EXPECT_EQ(askedByDriver(code), static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(objects[0].get())));
     }
   }
