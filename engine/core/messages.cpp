@@ -253,6 +253,7 @@ constexpr auto messages = std::to_array<Message>({
     {1143, u"A temporary file in the folder '%1' can't be read again. Check its disk."},
     {1144, u"The query has too many linked tables. Remove links that it doesn't need."},
     {1145, u"Rows can't be joined while their source is still executing the query. Try again later."},
+    {1150, u"The stored password can't be deciphered. Check the registry value StoredPasswordKey, or store the password anew."},
     {1170, u"The database DLL '%1' reported success but gave no rowset. Ask its maker for a corrected one."},
 });
 // clang-format on

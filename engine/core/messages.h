@@ -77,6 +77,7 @@ inline constexpr std::uint32_t streamNotWritten = 1115;
 inline constexpr std::uint32_t unreadableList = 1116;
 inline constexpr std::uint32_t unreadableDataFile = 1117;
 inline constexpr std::uint32_t binaryValue = 1118;
+inline constexpr std::uint32_t passwordNotDeciphered = 1150;
 }  // namespace message
 
 }  // namespace tv

@@ -2,6 +2,7 @@
 
 #include <tvqe/results.h>
 
+#include "core/messages.h"
 #include "core/report_objects.h"
 #include "session/cqe_session.h"
 #include "session/stored_password.h"
@@ -117,7 +118,7 @@ void takeStoredLogon(CQEConnection& connection, IQTVConnectionInfo& info, bool c
     replaceText(logon, u"UserID", userId);
   if (const auto stored = convertPassword ? storedPassword(info) : std::u16string(); !stored.empty()) {
     const auto password = decipherStoredPassword(stored);
-    if (!password) throw QEException(connection.report(E_INVALIDARG));
+    if (!password) throw QEException(connection.report(E_INVALIDARG, message::passwordNotDeciphered));
     replaceText(logon, u"Password", *password);
   }
   connection.markPasswords();

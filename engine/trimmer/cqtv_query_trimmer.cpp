@@ -1,5 +1,6 @@
 #include "trimmer/cqtv_query_trimmer.h"
 
+#include "core/messages.h"
 #include "core/report_objects.h"
 #include "trimmer/report_graph.h"
 
@@ -10,7 +11,7 @@ HRESULT CQTVQueryTrimmer::Trim() {
   return method([&] {
     std::int32_t fieldCount = 0;
     ThrowIfFailed(requiredFields_->get_Count(&fieldCount));
-    if (fieldCount == 0) return report(E_FAIL);
+    if (fieldCount == 0) return report(E_FAIL, message::queryWithoutFields);
     ReportGraph graph(*requiredFields_, *tableJoins_);
     // Untrimmed joins are correct, too.
     method([&] {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "core/messages.h"
 #include "core/object_list.h"
 #include "core/report_objects.h"
 #include "planner/table_nodes.h"
@@ -84,7 +85,7 @@ std::vector<std::size_t> ReportGraph::tablesReadWith(const Joins& joins) const {
   TableSet wanted(tableNumbers_.size());
   for (std::size_t i = 0; i < wantedCount_; ++i) wanted.add(i);
   const auto first = splitTables(graph, wanted, true);
-  if (!first) throw QEException(E_FAIL);
+  if (!first) throw QEException(E_FAIL, message::queryWithoutFields);
   std::vector<std::size_t> tables = first->tables;
   for (const auto& other : first->children) tables.insert(tables.end(), other->tables.begin(), other->tables.end());
   return tables;

@@ -129,6 +129,9 @@ TEST_F(DataConnectionsOfAView, AreLoggedOnToByTheHostOrWithTheStoredPassword) {
     EXPECT_EQ(logonValue(built().find(stock.cuid), u"Password"), password);
     EXPECT_EQ(connection->Close(), S_OK);
   }
+  stock.info->storedPassword = u"damaged";
+  EXPECT_EQ(connection->Open(QEOpenConnection_Default), E_INVALIDARG);
+  EXPECT_NE(errorText().find(u"can't be deciphered"), std::u16string::npos) << toUtf8(errorText());
 }
 
 TEST_F(DataConnectionsOfAView, CannotBeOpenedWithoutTheRight) {

@@ -211,6 +211,13 @@ TEST_F(ViewQueries, SelectByParameters) {
   const auto who = itemsOf<IQEParameter>(ask(connection.get(), &IQEConnection::get_ConnectionParameters).get()).front();
   require({u"Number"});
   sort(u"Number");
+  for (const char16_t* tested : {u"Customer", u"Cost"}) {
+    query->put_RangeInfo(condition(tested, QESelectIfEqual, Variant(who.get())).get());
+    SetErrorInfo(0, nullptr);
+    ComPtr<IQERowset> rowset;
+    EXPECT_TRUE(FAILED(query->OpenRowset(QEOpenRowset_CreateComposite, rowset.put())));
+    EXPECT_NE(errorText().find(u"Who"), std::u16string::npos) << toUtf8(errorText());
+  }
   query->put_RangeInfo(condition(u"Customer", QESelectIfEqual, Variant(who.get())).get());
   ComPtr<IQEParameterValues> values;
   session->CreateParameterValues(values.put());

@@ -292,9 +292,9 @@ CompiledCriteria CQERowset::compile(IQERangeInfoNode* criteria, IQEParameterValu
   const auto columns = this->columns();
   const auto resolve = [&](IQEField* field) -> FieldSource {
     if (const auto position = columns->findField(query<IUnknown>(field).get())) return *position;
-    Variant value;
-    if (!parameterValues || !query<IQEParameter>(field)) throw QEException(report(E_UNEXPECTED));
-    const HRESULT result = parameterValues->get_Value(Variant(field), &value);
+    if (!query<IQEParameter>(field)) throw QEException(report(E_UNEXPECTED));
+    Variant value;  // stays empty where the parameter has none
+    const HRESULT result = parameterValues ? parameterValues->get_Value(Variant(field), &value) : S_OK;
     if (result != DISP_E_BADINDEX) ThrowIfFailed(result);
     return value;
   };

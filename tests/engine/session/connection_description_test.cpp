@@ -104,6 +104,7 @@ TEST_F(ConnectionDescription, ThatIsNoneMakesNoConnection) {
   };
   info->storedPassword = std::u16string(stored).replace(4, 1, u"_");
   fails(E_INVALIDARG, true);
+  EXPECT_TRUE(errorText().starts_with(u"The stored password can't be deciphered.")) << toUtf8(errorText());
   info->storedPassword = std::u16string(stored).replace(4, 1, stored[4] == u'A' ? u"B" : u"A");  // was tampered with
   fails(E_INVALIDARG, true);
   info->storedPassword = stored;

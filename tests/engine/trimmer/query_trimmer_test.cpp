@@ -307,10 +307,17 @@ TEST_F(QueryTrimmer, GivesTheReportsOwnJoinsInANewCollection) {
 TEST_F(QueryTrimmer, LeavesTheJoinsWhenItCannotTrim) {
   EXPECT_EQ(trimmer->Trim(), S_OK);  // nothing is set
   joinChain();
+  const auto saysWhy = [] {
+    ComPtr<IErrorInfo> error;
+    GetErrorInfo(0, error.put());
+    return ask(error.get(), &IErrorInfo::GetDescription).starts_with(u"The query has no field of a table.");
+  };
   EXPECT_EQ(trim(E_FAIL), "untouched");  // no required fields
+  EXPECT_TRUE(saysWhy());
 
   required->Add(make<Formula>(u"").get());
   EXPECT_EQ(trim(), "untouched");  // none that needs a table
+  EXPECT_TRUE(saysWhy());
 
   require({u"Az", u"Cz"});
   joinsClass.reset();
