@@ -7,6 +7,7 @@
 #include "core/value_conversion.h"
 #include "drivers/query_parts.h"
 #include "drivers/source_under_test.h"
+#include "odbc/sql/date_texts.h"
 
 namespace tv {
 namespace {
@@ -213,6 +214,25 @@ TEST_F(RoundTrip, LongListsFindTheirRows) {
   EXPECT_EQ(found(u"measures", equal, list(dates), u"d"), ":0 ");
   EXPECT_EQ(found(u"measures", notEqual, list(dates), u"d"), ":1 ");
   EXPECT_EQ(found(u"measures", equal, list(names), u"t"), ":0 ");
+}
+
+// SQLite may hold anything in a column of dates. What only looks like a plain date isn't taken for one.
+TEST_F(RoundTrip, DatesHaveOneKeyInAllTheirForms) {
+  if (!isSqlite()) return;
+  const std::pair<std::u16string_view, std::string> keys[] = {
+      {u"'2026-01-05'", "2026-01-05 00:00:00.000"},
+      {u"'2026-01-05 00:00'", "2026-01-05 00:00:00.000"},
+      {u"'2026-01-05T00:00:00.000Z'", "2026-01-05 00:00:00.000"},
+      {u"'2026-02-30'", "2026-02-30 00:00:00.000"},
+      {u"'2026-01-05 '", "2026-01-05 00:00:00.000"},
+      {u"'2026-01-0T'", "2026-01-0  00:00:00.000"},
+      {u"'2026-01-0Z'", "2026-01-00 00:00:00.000"},
+      {u"'-4713-11-24'", "-4713-11-24"},
+      {u"'2460000.50'", "2460000.50"}};
+  for (const auto& [value, key] : keys) {
+    const auto row = rows(u"SELECT " + odbc::dateKey(value, QEDatetimeValue)).at(0);
+    EXPECT_EQ(toUtf8(view(row[0].bstrVal)), key) << toUtf8(value);
+  }
 }
 
 // In a table of many dates, each condition goes by their index.

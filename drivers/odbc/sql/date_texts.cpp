@@ -50,7 +50,12 @@ std::u16string dateKey(std::u16string_view operand, std::uint32_t type) {
   const std::u16string text = join({u"rtrim(", operand, u", 'Z')"});
   const std::u16string_view form = fullForm(type);
   const std::u16string_view length = type == QETimeValue ? u"12" : u"23";
-  return join({u"CASE WHEN ", operand, u" LIKE ", quoted(pattern), u" THEN substr(replace(", text,
+  // Most columns hold plain dates. On the long way, a query that groups by them would take almost twice the time.
+  const std::u16string plainDate =
+      type == QETimeValue ? u""
+                          : join({u"WHEN length(", operand, u") = 10 AND ", operand, u" = date(", operand, u") THEN ",
+                                  operand, u" || ", quoted(form.substr(commonLength(type))), u" "});
+  return join({u"CASE ", plainDate, u"WHEN ", operand, u" LIKE ", quoted(pattern), u" THEN substr(replace(", text,
                u", 'T', ' ') || substr(", quoted(form), u", length(", text, u") + 1), 1, ", length, u") ELSE ", operand,
                u" END"});
 }
