@@ -278,8 +278,9 @@ std::unique_ptr<DriverRowset> Connection::executeQuery(const DriverQuery& query)
   const bool hasDefinition = query.definition && query.type != QueryType_CommandText;
   SqlStatement sql;
   const std::u16string_view commandText = textOf(query.commandText);
-  if (hasDefinition && (commandText.empty() || !takeBuiltCommand(commandText)))
-    sql = writeQuery(dialect_, *query.definition, query.options);
+  const bool isBuilt = hasDefinition && !commandText.empty() && takeBuiltCommand(commandText);
+  if (hasDefinition && !isBuilt) sql = writeQuery(dialect_, *query.definition, query.options);
+  const bool isOwn = isBuilt || commandText.empty() || commandText == sql.text;
   // The command's last line may be a comment, and PostgreSQL's driver writes more behind the command.
   if (!commandText.empty() && commandText != sql.text) sql = {std::u16string(commandText) + u'\n', {}};
 
@@ -303,6 +304,9 @@ std::unique_ptr<DriverRowset> Connection::executeQuery(const DriverQuery& query)
     for (const DbFieldInfo* field : std::span(query.definition->fields, query.definition->fieldCount)) {
       options.types.push_back(resultTypeOf(*field));
     }
+    // Where only the driver knows of the limit, all rows are sorted. MariaDB's tells the server.
+    if (isOwn && (source_->isSqlite() || source_->isPostgres()))
+      sql.text += writeLimit(*query.definition, query.options);
   }
   std::unique_ptr<Rowset> rows = runCommand(statement, std::move(sql), query, options);
   if (!rows) rows = std::make_unique<Rowset>(statement, options);

@@ -254,12 +254,14 @@ class GeneratedQueries : public SourceUnderTest {
     return std::round(number.dblVal * 1e4) / 1e4;
   }
 
-  std::vector<Cells> rowsOf(const DbQueryDefinition& query) {
+  std::vector<Cells> rowsOf(const DbQueryDefinition& query, std::uint32_t maximum = 0) {
+    DbQueryOptionsBlock options;
+    options.maximumRecords = maximum;
     std::u16string command;
-    expectNoError(driver_->DbBuildCommand(connection_, &query, nullptr, false, command, &error_));
+    expectNoError(driver_->DbBuildCommand(connection_, &query, &options, false, command, &error_));
     DbHandle rowset = 0;
     const DbErr status =
-        driver_->DbExecuteQuery(connection_, tablesQuery, &query, nullptr, command, {}, rowset, nullptr, &error_);
+        driver_->DbExecuteQuery(connection_, tablesQuery, &query, &options, command, {}, rowset, nullptr, &error_);
     expectNoError(status);
     std::vector<Cells> result;
     if (status != DbErr_NoError) return result;
@@ -302,17 +304,21 @@ TEST_F(GeneratedQueries, GiveWhatThePlainEvaluationGives) {
     std::u16string command;
     driver_->DbBuildCommand(connection_, &query.definition(), nullptr, true, command);
     SCOPED_TRACE(std::to_string(i) + ": " + toUtf8(command));
-    std::vector<Cells> expected = evaluate(query.definition(), tables_, isPostgres());
-    std::vector<Cells> actual = rowsOf(query.definition());
+    const std::vector<Cells> expected = evaluate(query.definition(), tables_, isPostgres());
+    std::vector<Cells> sorted = expected;
+    std::ranges::sort(sorted);
     rowCount += expected.size();
 
-    ASSERT_EQ(actual.size(), expected.size()) << showRows(expected) << "----\n" << showRows(actual);
-    for (std::size_t row = 0; row < expected.size(); ++row) {
-      for (const int column : query.sortColumns()) EXPECT_EQ(actual[row][column], expected[row][column]);
+    for (const std::uint32_t maximum : {0, 3}) {
+      std::vector<Cells> actual = rowsOf(query.definition(), maximum);
+      const auto both = [&] { return showRows(expected) + "----\n" + showRows(actual); };
+      ASSERT_EQ(actual.size(), maximum ? std::min<std::size_t>(maximum, expected.size()) : expected.size()) << both();
+      for (std::size_t row = 0; row < actual.size(); ++row) {
+        for (const int column : query.sortColumns()) EXPECT_EQ(actual[row][column], expected[row][column]);
+      }
+      std::ranges::sort(actual);
+      EXPECT_TRUE(std::ranges::includes(sorted, actual)) << both();
     }
-    std::ranges::sort(expected);
-    std::ranges::sort(actual);
-    EXPECT_EQ(showRows(actual), showRows(expected));
   }
   EXPECT_GT(rowCount, 10000u);
 }

@@ -433,6 +433,13 @@ SqlStatement writeQuery(const Dialect& dialect, const DbQueryDefinition& query, 
   return QueryWriter(dialect, query, options, false, std::move(parameterText)).write();
 }
 
+std::u16string writeLimit(const DbQueryDefinition& query, const DbQueryOptionsBlock* options) {
+  if (!query.sortCount || !options || !options->maximumRecords) return {};
+  const DbQueryModifications* texts = options->modifications;
+  if (texts && (isModified(texts->from) || isModified(texts->where) || isModified(texts->orderBy))) return {};
+  return u"\nLIMIT " + toText(std::int64_t{options->maximumRecords});
+}
+
 bool callsProcedure(const DbQueryDefinition& query) {
   return query.nTables == 1 && query.tables[0]->tableType == QETableType_StoredProc;
 }

@@ -21,6 +21,9 @@ struct SqlStatement {
 // Throw a DriverError for what the source can't do. The maximum number of records isn't part of the text.
 SqlStatement writeQuery(const Dialect& dialect, const DbQueryDefinition& query, const DbQueryOptionsBlock* options,
                         ParameterText parameterText = {});
+// What to add to that text, so that a source needn't sort more than the maximum of records. Empty for an unsorted
+// query, and where the user's own SQL may hold a limit.
+std::u16string writeLimit(const DbQueryDefinition& query, const DbQueryOptionsBlock* options);
 
 bool callsProcedure(const DbQueryDefinition& query);
 // A procedure's call. `argumentTypes` may have a type for each parameter, to which its value is then cast.

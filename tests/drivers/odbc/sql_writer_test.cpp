@@ -400,7 +400,12 @@ TEST(SqlWriter, ModificationsStandAroundOrInPlaceOfClauses) {
             "SELECT 1\nFROM u, \"t\" WITH (NOLOCK)\n"
             "WHERE c = 1 AND (\"t\".\"a\" IS NULL OR \"t\".\"b\" IS NULL)\n"
             "ORDER BY c DESC");
+
+  // They may hold a limit of their own.
+  options.maximumRecords = 7;
+  EXPECT_EQ(toUtf8(writeLimit(*query, &options)), "");
   options.modifications = nullptr;
+  EXPECT_EQ(toUtf8(writeLimit(*query, &options)), "\nLIMIT 7");
 }
 
 TEST(SqlWriter, ProceduresAreCalled) {
