@@ -29,6 +29,7 @@ struct DriverSetting {
   std::u16string_view library;
   std::u16string_view keyword;
   std::u16string_view value;
+  std::u16string_view rival = keyword;  // may set the same, and the driver refuses both together
 };
 constexpr std::u16string_view sqliteLibrary = u"sqlite";
 constexpr std::u16string_view postgresLibrary = u"psqlodbc";
@@ -40,6 +41,11 @@ constexpr DriverSetting driverSettings[] = {
     {postgresLibrary, u"UseDeclareFetch", u"1"},  // rows come as they are read
     {postgresLibrary, u"Fetch", u"2000"},         // rows at a time, at first
     {postgresLibrary, u"BoolsAsChar", u"0"},
+    // A server that is gone without a word ends a logon after half a minute, and PostgreSQL's queries after one.
+    {postgresLibrary, u"KeepaliveTime", u"30", u"pqopt"},
+    {postgresLibrary, u"KeepaliveInterval", u"10", u"pqopt"},
+    {postgresLibrary, u"pqopt", u"connect_timeout=30 tcp_user_timeout=60000"},
+    {u"maodbc", u"CONN_TIMEOUT", u"30"},
     // Without wide functions, it takes texts to be in the encoding of the locale.
     {u"psqlodbca", u"ConnSettings", u"SET client_encoding TO 'UTF8'"},
 };
@@ -195,10 +201,12 @@ void Logon::suitDriver() {
   std::u16string library = toLower(setting("odbcinst.ini", driver, u"Driver"));
   if (library.empty()) library = toLower(driver);
 
+  const auto isSet = [&](std::u16string_view keyword) {
+    return keywords_.contains(keyword) || (!dsn.empty() && !setting("odbc.ini", dsn, keyword).empty());
+  };
   for (const DriverSetting& wanted : driverSettings) {
-    if (library.find(wanted.library) == library.npos) continue;
-    const bool isSet = !dsn.empty() && !setting("odbc.ini", dsn, wanted.keyword).empty();
-    if (!isSet) keywords_.emplace(wanted.keyword, wanted.value);
+    if (library.find(wanted.library) == library.npos || isSet(wanted.keyword) || isSet(wanted.rival)) continue;
+    keywords_.emplace(wanted.keyword, wanted.value);
   }
   decodesPassword_ = library.find(postgresLibrary) != library.npos;
   if (library.find(sqliteLibrary) == library.npos) return;

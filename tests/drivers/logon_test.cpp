@@ -1,8 +1,12 @@
 // Logging on and off.
 
+#include <arpa/inet.h>
+#include <sys/socket.h>
 #include <tvplatform/text.h>
 #include <tvqe/odbc_connection.h>
+#include <unistd.h>
 
+#include <chrono>
 #include <fstream>
 
 #include "driverkit/properties.h"
@@ -86,6 +90,32 @@ TEST_F(DriverLogon, EveryCallTellsThatTheConnectionIsLost) {
     EXPECT_TRUE(texts().starts_with("The connection to the data source is lost.")) << texts();
   }
   driver_->DbLogoffServer(opened.connection);
+}
+
+TEST_F(DriverLogon, EndsWhereTheServerIsSilent) {
+  if (!isPostgres() && !isMariaDb()) GTEST_SKIP() << "has no server, or other keywords for it";
+  const int listener = socket(AF_INET, SOCK_STREAM, 0);
+  sockaddr_in address{.sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
+  socklen_t size = sizeof address;
+  auto* const plain = reinterpret_cast<sockaddr*>(&address);
+  ASSERT_EQ(bind(listener, plain, size) | listen(listener, 1) | getsockname(listener, plain, &size), 0);
+  const std::u16string port = toText(std::int64_t{ntohs(address.sin_port)});
+  const auto start = std::chrono::steady_clock::now();
+  const Opened opened =
+      open(connectionString() + u";Port=" + port + (isPostgres() ? u";pqopt=connect_timeout=2" : u";CONN_TIMEOUT=1"));
+  EXPECT_NE(opened.status, DbErr_NoError);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
+  close(listener);
+}
+
+// PostgreSQL's driver refuses a limit that it gets by two keywords.
+TEST_F(DriverLogon, TakesTimeLimitsOfTheHost) {
+  if (!isPostgres()) return;
+  for (const char16_t* own : {u";KeepaliveTime=40", u";pqopt=keepalives_idle=40"}) {
+    const Opened opened = open(connectionString() + own);
+    expectNoError(opened.status);
+    driver_->DbLogoffServer(opened.connection);
+  }
 }
 
 // PostgreSQL's driver without wide functions goes by the locale of the process, unless it is told.

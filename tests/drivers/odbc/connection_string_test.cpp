@@ -56,5 +56,21 @@ TEST_F(ConnectionStringForDriver, GoesOverTheFileDataSource) {
   EXPECT_EQ(of(u"User=ben;FILEDSN=x.dsn;ServerName=b"), "DRIVER=x;Port=1;ServerName=b;UID=ben;");
 }
 
+// So that a server that is gone without a word doesn't hold the host up.
+TEST_F(ConnectionStringForDriver, HasTimeLimitsUnlessTheHostSetsThem) {
+  constexpr const char* limits[] = {"KeepaliveInterval=10;", "KeepaliveTime=30;",
+                                    "pqopt=connect_timeout=30 tcp_user_timeout=60000;", "CONN_TIMEOUT=30;"};
+  const auto found = [&](std::u16string_view properties) {
+    std::string text = of(properties), found;
+    for (const char* limit : limits) found += text.find(limit) == text.npos ? '-' : '+';
+    return found;
+  };
+  EXPECT_EQ(found(u"DRIVER=psqlodbcw.so"), "+++-");
+  EXPECT_EQ(found(u"DRIVER=psqlodbcw.so;KeepaliveTime=5"), "+-+-");
+  EXPECT_EQ(found(u"DRIVER=psqlodbcw.so;pqopt=keepalives_idle=5"), "----");
+  EXPECT_EQ(found(u"DRIVER=libmaodbc.so"), "---+");
+  EXPECT_EQ(found(u"DRIVER=libmaodbc.so;Conn_Timeout=5"), "----");
+}
+
 }  // namespace
 }  // namespace tv
