@@ -85,7 +85,8 @@ struct IQEConnection : IQEBase {
   virtual HRESULT put_ConnectionString(BSTR text) = 0;
   virtual HRESULT Open(QEOpenConnectionOptionEnum options) = 0;  // S_FALSE when it is open already
   virtual HRESULT Close() = 0;
-  virtual HRESULT Cancel() = 0;  // ends a logon that is under way; closes an open connection
+  // Closes an open connection, or ends a logon that is under way. One over ODBC ends by its time limit alone.
+  virtual HRESULT Cancel() = 0;
   virtual HRESULT get_State(QEConnectionStateEnum* state) = 0;
   virtual HRESULT CheckDataSourceAvailability(QEDataSourceAvailabilityEnum* dll,
                                               QEDataSourceAvailabilityEnum* server) = 0;
@@ -108,6 +109,8 @@ struct IQEConnection : IQEBase {
   virtual HRESULT get_Properties(IQEProperties** properties) = 0;
   virtual HRESULT get_PropertiesForQuery(IQEQueryInfo* query, IQEProperties** properties) = 0;
   // Opens a command text, a table, a procedure or a rowset of another kind that a driver can attach to.
+  // - For a preview, run a query with MaxRecordsToRead (query.h): on MariaDB, all rows of a table or command are read
+  //   before the first one comes.
   // - A procedure's values are IQEParameterValue objects, as are those of a table's command where the driver fills it
   //   in; plain ones are refused (E_INVALIDARG). Its columns needn't be known before, as they must for a query: where a
   //   source such as MariaDB doesn't list them, make them by IQETable::MakeField.

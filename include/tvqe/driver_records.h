@@ -189,7 +189,9 @@ enum DbFieldKind : std::uint32_t {
 
 struct DbFieldInfo {
   std::uint32_t structSize = 72;
-  DbTableInfo* table = nullptr;  // not owned; in a query definition one of its tables
+  // Not owned. In a query definition it is one of its tables; in a value that a driver hands out, it must last as long
+  // as the connection.
+  DbTableInfo* table = nullptr;
   std::uint32_t fieldKind = DbFieldKind_Database;
   char16_t* name = nullptr;
   char16_t* expressionText = nullptr;

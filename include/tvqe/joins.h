@@ -25,6 +25,9 @@ enum QELinkOperandTypeEnum : std::int32_t {
 
 // A link between fields of two tables, as hosts give it. A new one is an inner join on equal values, not enforced.
 // Several links between the same two tables make one join. Tables without any link are combined, each row with each.
+// Over several connections, the first link's "from" table is read first, or of an outer join the one that keeps all its
+// rows; the others are looked up by its rows. Begin with the table that a condition makes small, or by whose fields the
+// rows are sorted.
 struct IQELink : IQEBase {
   using Parent = IQEBase;
   static constexpr GUID iid = tv::guid("87112AF1-EA8B-40DE-873C-89C7B97D6E72");

@@ -205,7 +205,7 @@ struct IQEQueryInfo : IQEBase {
   virtual HRESULT get_HiddenFields(IQEFields** fields) = 0;
   virtual HRESULT OpenRowsetWithBindingInfo(VARIANT bindings, QEOpenRowsetOptionEnum options, IQERowset** rowset) = 0;
   // Over several connections, a Top-N counts only for fields of the sub-query that is read first, before its rows are
-  // joined. One on other fields is ignored.
+  // joined. One on other fields is ignored. So are all in a query on a Semlar View: its host cuts the groups itself.
   virtual HRESULT get_TopNInfos(IQETopNInfos** infos) = 0;
   virtual HRESULT get_Properties(IQEProperties** properties) = 0;  // what the source can do for this query
   // For a query on the Semlar View `parent`: those of the view's data connections that the query uses. The method Open

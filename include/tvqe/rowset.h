@@ -91,6 +91,8 @@ struct IQERowset : IQEBase {
   virtual HRESULT BuildTableForRowset(IQETable** table) = 0;
   // The rows as XML for other programs: an element for each row, with one for each value that isn't null. get_Xml and
   // WriteXml begin at the first row, wherever the rowset stands; `maxRows` 0 means all. LoadRowset can't read this XML.
+  // Columns of one name become `id`, `id_2` in the order of get_Columns, which over several connections isn't that of
+  // the query's RequiredFields.
   virtual HRESULT get_Xml(QERowsetXmlOptionEnum options, std::int32_t maxRows, BSTR* xml) = 0;
   virtual HRESULT WriteXml(BSTR fileName, VARIANT_BOOL overwriteExistingFile, QERowsetXmlOptionEnum options,
                            std::int32_t maxRows) = 0;
