@@ -330,9 +330,9 @@ DbErr DbFreeTableQualifiers(std::uint32_t count, DbNameList** qualifiers) {
 }
 
 DbErr DbFetchTableList(DbHandle connection, const DbFetchTableOptions* options, const DbNameList* qualifier,
-                       std::uint16_t flag, DbTableInfo*** tables, std::uint32_t* count, DbErrorInfo** error) {
+                       std::uint16_t onlyDirect, DbTableInfo*** tables, std::uint32_t* count, DbErrorInfo** error) {
   return answer(__func__, error, [&] {
-    handOut(tables, count, openConnection(connection)->fetchTableList(options, qualifier, flag == 1));
+    handOut(tables, count, openConnection(connection)->fetchTableList(options, qualifier, onlyDirect == 1));
   });
 }
 

@@ -154,8 +154,8 @@ std::vector<Owned<DbNameList>> Connection::fetchTableQualifiers(const DbFetchTab
 }
 
 std::vector<Owned<DbTableInfo>> Connection::fetchTableList(const DbFetchTableOptions* options,
-                                                           const DbNameList* qualifier, bool qualifiersAreKnown) {
-  return catalogue_->tables(options, qualifier, qualifiersAreKnown);
+                                                           const DbNameList* qualifier, bool onlyDirect) {
+  return catalogue_->tables(options, qualifier, onlyDirect);
 }
 
 std::optional<Owned<DbTableInfo>> Connection::fetchTableInfo(std::u16string_view name,

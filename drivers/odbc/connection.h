@@ -24,7 +24,7 @@ class Connection final : public DriverConnection {
   std::vector<Owned<DbNameList>> fetchTableQualifiers(const DbFetchTableOptions* options,
                                                       const DbNameList* parent) override;
   std::vector<Owned<DbTableInfo>> fetchTableList(const DbFetchTableOptions* options, const DbNameList* qualifier,
-                                                 bool flag) override;
+                                                 bool onlyDirect) override;
   std::optional<Owned<DbTableInfo>> fetchTableInfo(std::u16string_view name,
                                                    const DbFetchTableInfoOptions& options) override;
   std::vector<Owned<DbFieldInfo>> fetchTableFields(const DbTableInfo& table,

@@ -116,10 +116,11 @@ void CQEExplorerNode::listCatalogue(CQEExplorerNodes& nodes) {
   CatalogueLevel level;
   if (nodes.size() == 0)
     for (const auto& qualifier : source.fetchQualifiers(*options, content_.path)) level.addQualifier(*qualifier);
-  const bool qualifiersAreKnown = nodes.size() > 0 || !level.levels.empty();
-  auto tables = source.fetchTables(*options, content_.path, qualifiersAreKnown);
+  // Where no levels are listed, the tables tell them.
+  const bool onlyDirect = nodes.size() > 0 || !level.levels.empty();
+  auto tables = source.fetchTables(*options, content_.path, onlyDirect);
   if (childNodes_ == &nodes && knowsTables_) return;  // a call within this one was quicker
-  if (qualifiersAreKnown || content_.type == QEExplorerNode_Qualifier) level.tables = std::move(tables);
+  if (onlyDirect || content_.type == QEExplorerNode_Qualifier) level.tables = std::move(tables);
   else
     for (auto& table : tables) level.fileTable(std::move(table));
   knowsTables_ = true;

@@ -89,13 +89,13 @@ class DbDll : public std::enable_shared_from_this<DbDll> {
   DbErr DbFetchTableQualifiers(DbHandle connection, const DbFetchTableOptions* options, const DbNameList* parent,
                                std::vector<Owned<DbNameList>>& qualifiers, Owned<DbErrorInfo>* error = nullptr);
   DbErr DbFetchTableList(DbHandle connection, const DbFetchTableOptions* options, const DbNameList* qualifier,
-                         bool flag, std::vector<Owned<DbTableInfo>>& tables, Owned<DbErrorInfo>* error = nullptr);
+                         bool onlyDirect, std::vector<Owned<DbTableInfo>>& tables, Owned<DbErrorInfo>* error = nullptr);
   // The same below a path of names, which may be empty.
   DbErr DbFetchTableQualifiersAsList(DbHandle connection, const DbFetchTableOptions* options,
                                      std::span<const std::u16string> path, std::vector<Owned<DbNameList>>& qualifiers,
                                      Owned<DbErrorInfo>* error = nullptr);
   DbErr DbFetchTableListAsNames(DbHandle connection, const DbFetchTableOptions* options,
-                                std::span<const std::u16string> path, bool flag,
+                                std::span<const std::u16string> path, bool onlyDirect,
                                 std::vector<Owned<DbTableInfo>>& tables, Owned<DbErrorInfo>* error = nullptr);
   DbErr DbFetchTableInfo(DbHandle connection, const std::u16string& name, const DbFetchTableInfoOptions& options,
                          std::optional<Owned<DbTableInfo>>& table, Owned<DbErrorInfo>* error = nullptr);

@@ -330,11 +330,11 @@ DbErr DbDll::DbFetchTableQualifiersAsList(DbHandle connection, const DbFetchTabl
 }
 
 DbErr DbDll::DbFetchTableList(DbHandle connection, const DbFetchTableOptions* options, const DbNameList* qualifier,
-                              bool flag, std::vector<Owned<DbTableInfo>>& tables, Owned<DbErrorInfo>* error) {
+                              bool onlyDirect, std::vector<Owned<DbTableInfo>>& tables, Owned<DbErrorInfo>* error) {
   return call<&DriverExports::DbFetchTableList>(Gated, error, [&](auto& driver, auto e) {
     DbTableInfo** records = nullptr;
     std::uint32_t count = 0;
-    const DbErr status = driver.DbFetchTableList(connection, options, qualifier, flag, &records, &count, e);
+    const DbErr status = driver.DbFetchTableList(connection, options, qualifier, onlyDirect, &records, &count, e);
     if (status != DbErr_NoError) return status;
     const GiveBack giveBack(driver.DbFreeTableList, &count, records);
 
@@ -353,9 +353,9 @@ DbErr DbDll::DbFetchTableList(DbHandle connection, const DbFetchTableOptions* op
 }
 
 DbErr DbDll::DbFetchTableListAsNames(DbHandle connection, const DbFetchTableOptions* options,
-                                     std::span<const std::u16string> path, bool flag,
+                                     std::span<const std::u16string> path, bool onlyDirect,
                                      std::vector<Owned<DbTableInfo>>& tables, Owned<DbErrorInfo>* error) {
-  return DbFetchTableList(connection, options, QualifierPath(path).innermost(), flag, tables, error);
+  return DbFetchTableList(connection, options, QualifierPath(path).innermost(), onlyDirect, tables, error);
 }
 
 DbErr DbDll::DbFetchTableInfo(DbHandle connection, const std::u16string& name, const DbFetchTableInfoOptions& options,

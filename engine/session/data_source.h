@@ -71,10 +71,9 @@ class DataSource : public TableSource {
                                                          std::span<const std::u16string> /*path*/) {
     return {};
   }
-  // Those directly there. When it isn't known which qualifiers there are, also those below further ones.
+  // `onlyDirect`: without the tables that are in a further level below the path.
   virtual std::vector<Owned<DbTableInfo>> fetchTables(const DbFetchTableOptions&,
-                                                      std::span<const std::u16string> /*path*/,
-                                                      bool /*qualifiersAreKnown*/) {
+                                                      std::span<const std::u16string> /*path*/, bool /*onlyDirect*/) {
     return fetchTableList();
   }
 

@@ -41,7 +41,7 @@ class DriverSource final : public DataSource {
   std::vector<Owned<DbNameList>> fetchQualifiers(const DbFetchTableOptions& options,
                                                  std::span<const std::u16string> path) override;
   std::vector<Owned<DbTableInfo>> fetchTables(const DbFetchTableOptions& options, std::span<const std::u16string> path,
-                                              bool qualifiersAreKnown) override;
+                                              bool onlyDirect) override;
 
   std::vector<ParameterDescription> connectionParameters() override;
   void setConnectionParameterValues(IQEParameterValues* values) override;

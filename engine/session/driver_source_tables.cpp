@@ -43,10 +43,9 @@ std::vector<Owned<DbNameList>> DriverSource::fetchQualifiers(const DbFetchTableO
 }
 
 std::vector<Owned<DbTableInfo>> DriverSource::fetchTables(const DbFetchTableOptions& options,
-                                                          std::span<const std::u16string> path,
-                                                          bool qualifiersAreKnown) {
+                                                          std::span<const std::u16string> path, bool onlyDirect) {
   std::vector<Owned<DbTableInfo>> tables;
-  call(&DbDll::DbFetchTableListAsNames, &options, path, qualifiersAreKnown, tables);
+  call(&DbDll::DbFetchTableListAsNames, &options, path, onlyDirect, tables);
   return tables;
 }
 
