@@ -29,7 +29,7 @@ bool isPlain(const QueryParts& query) {
   const bool readsTables = query.type == QueryType_Tables || query.type == QueryType_UnlinkableTable;
   return readsTables && query.groupFields->size() == 0 && query.topNInfos->size() == 0 && !query.groupRangeInfo &&
          (query.options->readsAllRecords ||
-          ask(query.options->source.get(), &IQEQueryOptions::get_MaxRecordsToRead) == 0);
+          ask(query.options->hostOptions.get(), &IQEQueryOptions::get_MaxRecordsToRead) == 0);
 }
 
 // Another query may read the same table, so that its own rowset isn't the one to be filtered or to get children.

@@ -275,7 +275,7 @@ class Planner {
           arrangement.distinctFields.emplace_back(query_.requiredFields->item(i));
     }
     if (!query_.options->readsAllRecords)
-      arrangement.maximumRows = ask(query_.options->source.get(), &IQEQueryOptions::get_MaxRecordsToRead);
+      arrangement.maximumRows = ask(query_.options->hostOptions.get(), &IQEQueryOptions::get_MaxRecordsToRead);
   }
 
   // ---- Which fields ----
@@ -382,7 +382,7 @@ class Planner {
       query.selectDistinctRecords = query_.selectDistinctRecords && !arrangesRows();
       query.options->readsAllRecords = query_.options->readsAllRecords || arrangesRows();
       query.caseSensitiveStringData = options_.caseSensitiveStringData;
-      query.options->source = query_.options->source;
+      query.options->hostOptions = query_.options->hostOptions;
       query.options->scrollableCursorRequired = options_.scrollableCursorRequired;
       query.options->bookmarksRequired = options_.bookmarksRequired;
     }

@@ -11,9 +11,9 @@ namespace tv {
 HRESULT CQEQueryInfo::get_QueryOptions(IQEQueryOptions** options) {
   if (!options) return report(E_POINTER);
   return method([&] {
-    auto& source = parts_.options->source;
-    if (!source) source = make<CQEQueryOptions>(sessionLink());
-    return assignOut(options, source);
+    auto& hostOptions = parts_.options->hostOptions;
+    if (!hostOptions) hostOptions = make<CQEQueryOptions>(sessionLink());
+    return assignOut(options, hostOptions);
   });
 }
 

@@ -27,7 +27,6 @@ class Preparation {
     prepared_.criteria = query_.rangeInfo;
     prepared_.parameterValues = query_.parameterInputValues;
     prepared_.evaluatesCriteria = query_.evaluateCriteriaInEngine;
-    prepared_.isCaseSensitive = query_.caseSensitiveStringData;
 
     addTables();
     addJoins();

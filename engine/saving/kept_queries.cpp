@@ -38,7 +38,7 @@ void CQEQueryInfo::keep(SavedRecord& record) {
   record.references(tag::links, u"Link", *parts_.links);
   record.value(u"SelectDistinctRecords", parts_.selectDistinctRecords);
   get_QueryOptions(ComPtr<IQEQueryOptions>().put());
-  record.part(parts_.options->source, [&] { return make<CQEQueryOptions>(sessionLink()); });
+  record.part(parts_.options->hostOptions, [&] { return make<CQEQueryOptions>(sessionLink()); });
   if (!record.since(2305)) return;
   keepItems({tag::topNInfos, tag::topNInfo}, *parts_.topNInfos, std::type_identity<CQETopNInfo>());
   record.nested({tag::joinInfo}, [&] {

@@ -169,7 +169,7 @@ class Translator {
   // Sources tell doubles by the inputs of a computed field, and count rows before a condition on one is tested.
   void arrange() {
     target_.selectDistinctRecords = source_.selectDistinctRecords;
-    target_.options->source = source_.options->source;
+    target_.options->hostOptions = source_.options->hostOptions;
     const bool hasFormulas =
         std::ranges::any_of(result_.columns, [](const ViewColumn& column) { return column.formula != nullptr; });
     if (!hasFormulas || (!source_.selectDistinctRecords && !result_.selection)) return;
@@ -177,7 +177,7 @@ class Translator {
       for (std::size_t i = 0; i < result_.requiredCount; ++i)
         result_.arrangement.distinctFields.push_back(result_.columns[i].field);
     target_.options->readsAllRecords = true;
-    result_.arrangement.maximumRows = ask(source_.options->source.get(), &IQEQueryOptions::get_MaxRecordsToRead);
+    result_.arrangement.maximumRows = ask(source_.options->hostOptions.get(), &IQEQueryOptions::get_MaxRecordsToRead);
   }
 
   // ---- Which rows ----

@@ -44,17 +44,17 @@ const DbQueryOptionsBlock& DriverQueryOptions::read(bool withModifications) {
   block_.bookmarksRequired = bookmarksRequired;
   block_.usesParentLinkCriteria = usesParentLinkCriteria;
   block_.maximumRecords = 0;
-  if (source) {
+  if (hostOptions) {
     const auto isSet = [&](auto getter, std::uint16_t current) {
-      return ask(source.get(), getter, current ? VARIANT_TRUE : VARIANT_FALSE) != VARIANT_FALSE;
+      return ask(hostOptions.get(), getter, current ? VARIANT_TRUE : VARIANT_FALSE) != VARIANT_FALSE;
     };
     if (!readsAllRecords)
-      block_.maximumRecords = ask(source.get(), &IQEQueryOptions::get_MaxRecordsToRead, block_.maximumRecords);
+      block_.maximumRecords = ask(hostOptions.get(), &IQEQueryOptions::get_MaxRecordsToRead, block_.maximumRecords);
     block_.useRobustPlan = isSet(&IQEQueryOptions::get_UseRobustPlan, block_.useRobustPlan);
     block_.maintainPre9Behaviour = isSet(&IQEQueryOptions::get_MaintainPre9Behaviour, block_.maintainPre9Behaviour);
     block_.linkOrderingEnforced = isSet(&IQEQueryOptions::get_LinkOrderingEnforced, block_.linkOrderingEnforced);
     if (withModifications && !modifications_)
-      if (const auto modifications = ask(source.get(), &IQEQueryOptions::get_SQLModifications))
+      if (const auto modifications = ask(hostOptions.get(), &IQEQueryOptions::get_SQLModifications))
         modifications_ = describe(modifications.get());
   }
   if (maximumRecords) block_.maximumRecords = maximumRecords;

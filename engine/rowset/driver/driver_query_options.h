@@ -12,7 +12,7 @@ namespace tv {
 // What drivers get to know of a query's options.
 class DriverQueryOptions {
  public:
-  ComPtr<IQEQueryOptions> source;  // null: all as by default
+  ComPtr<IQEQueryOptions> hostOptions;  // null: all as by default
   bool asynchronous = false;
   bool scrollableCursorRequired = false;
   bool bookmarksRequired = false;

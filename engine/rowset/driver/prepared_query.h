@@ -31,7 +31,6 @@ struct PreparedQuery {
   ComPtr<IQERangeInfoNode> criteria;  // null: all rows
   ComPtr<IQEParameterValues> parameterValues;
   bool evaluatesCriteria = true;  // the engine tests the criteria, too
-  bool isCaseSensitive = false;
 
   bool usesDefinition() const {
     return type == QueryType_Tables || type == QueryType_StoredProcedure || type == QueryType_UnlinkableTable;
