@@ -203,9 +203,9 @@ void compareRows(const std::vector<QEJoinTypeEnum>& joinTypes, int queryCount, i
   EXPECT_GE(planned, fewestPlans);
 }
 
-TEST(JoinedRows, AreTheSameForInnerJoins) { compareRows({QEInnerJoin}, 30'000, 25'000); }
+TEST(RowsOfTableNodes, AreTheSameForInnerJoins) { compareRows({QEInnerJoin}, 30'000, 25'000); }
 
-TEST(JoinedRows, AreTheSameForOuterJoins) {
+TEST(RowsOfTableNodes, AreTheSameForOuterJoins) {
   compareRows({QEInnerJoin, QEInnerJoin, QELeftOuterJoin, QERightOuterJoin, QEFullOuterJoin}, 30'000, 10'000);
 }
 
