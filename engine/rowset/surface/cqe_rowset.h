@@ -286,7 +286,7 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   // Restricts the rows to those of the parent's current row. False when there can be none.
   bool followParent();
   bool standWithoutRow();
-  void findKeyColumns();
+  void findKeyLinks();
   std::optional<RowsByKey> lookUpByKey();  // none when no row can have the key
   CompiledCriteria compile(IQERangeInfoNode* criteria, IQEParameterValues* parameterValues);
   // Whether rows of the source may not belong to the rowset.
@@ -297,7 +297,7 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   const VARIANT& value(std::size_t column) override;
 
   // A link that asks for a column of this rowset to equal one of an ancestor.
-  struct KeyColumn {
+  struct KeyLink {
     std::size_t own;
     CQERowsetColumn* outer;
   };
@@ -310,10 +310,10 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
     bool isPossible() const;
     bool passes() const;
   };
-  std::optional<std::vector<KeyColumn>> keyColumns_;
+  std::optional<std::vector<KeyLink>> keyLinks_;
   std::vector<OrderTest> orderTests_;
   bool isFoundByKey_ = false;
-  bool knowsKeyColumns_ = false;
+  bool knowsKeyLinks_ = false;
   std::vector<KeyValue> key_;
   std::vector<std::size_t> outerColumns_;  // the parent's columns of the key; empty unless it has them all
 

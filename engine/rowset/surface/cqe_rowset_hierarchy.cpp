@@ -66,7 +66,7 @@ HRESULT CQERowset::put_ParentRowset(IQERowset* parent) {
     if (const auto former = parentRowset(); former && former != own) former->removeChildRowset(*this);
     if (own && !own->self_) own->self_ = std::make_shared<CQERowset*>(own.get());
     parent_ = own ? own->self_ : nullptr;
-    knowsParentRow_ = knowsKeyColumns_ = false;
+    knowsParentRow_ = knowsKeyLinks_ = false;
   });
 }
 
@@ -109,7 +109,7 @@ HRESULT CQERowset::put_ParentRowsetLinks(IQELinkNode* links) {
   return method([&] {
     requireIdle();
     parentLinks_.reset();
-    knowsParentRow_ = knowsKeyColumns_ = false;
+    knowsParentRow_ = knowsKeyLinks_ = false;
     if (links) parentLinks_.emplace(links);
   });
 }
@@ -217,15 +217,15 @@ bool CQERowset::standWithoutRow() {
 
 // The links that ask for equal values make the key. The other links test the rows that the key finds. Where one of
 // these is no OrderTest, or links are joined by Or, there is no key, and the source gets all links as criteria.
-void CQERowset::findKeyColumns() {
-  knowsKeyColumns_ = true;
-  keyColumns_.reset();
+void CQERowset::findKeyLinks() {
+  knowsKeyLinks_ = true;
+  keyLinks_.reset();
   orderTests_.clear();
   const auto comparisons =
       parentLinks_ ? parentLinks_->comparisons() : std::optional(std::vector<ParentLinks::Comparison>());
   if (!comparisons) return;
   const auto parent = parentRowset();
-  std::vector<KeyColumn> found;
+  std::vector<KeyLink> found;
   std::vector<OrderTest> tests;
   for (const auto& [linkOperator, from, to] : *comparisons) {
     CQERowsetColumn* const outer[] = {findColumn(parent.get(), from), findColumn(parent.get(), to)};
@@ -241,9 +241,9 @@ void CQERowset::findKeyColumns() {
   }
   if (found.empty() && !tests.empty()) return;
   outerColumns_.clear();
-  if (std::ranges::all_of(found, [&](const KeyColumn& key) { return &key.outer->rowset() == parent.get(); }))
-    for (const KeyColumn& key : found) outerColumns_.push_back(key.outer->position());
-  keyColumns_ = std::move(found);
+  if (std::ranges::all_of(found, [&](const KeyLink& link) { return &link.outer->rowset() == parent.get(); }))
+    for (const KeyLink& link : found) outerColumns_.push_back(link.outer->position());
+  keyLinks_ = std::move(found);
   orderTests_ = std::move(tests);
 }
 
@@ -276,13 +276,13 @@ bool CQERowset::OrderTest::passes() const {
 }
 
 std::optional<RowsByKey> CQERowset::lookUpByKey() {
-  if (!knowsKeyColumns_) findKeyColumns();
-  if (!keyColumns_) return RowsByKey::Unknown;
+  if (!knowsKeyLinks_) findKeyLinks();
+  if (!keyLinks_) return RowsByKey::Unknown;
   key_.clear();
-  for (const KeyColumn& column : *keyColumns_) {
-    const VARIANT& value = column.outer->valueForSources();
+  for (const KeyLink& link : *keyLinks_) {
+    const VARIANT& value = link.outer->valueForSources();
     if (VariantIsNull(value)) return std::nullopt;
-    key_.push_back({column.own, &value});
+    key_.push_back({link.own, &value});
   }
   const auto parent = outerColumns_.empty() ? nullptr : parentRowset();
   return callSource([&] { return source_->findRows(key_, {parent ? parent->source_.get() : nullptr, outerColumns_}); });
