@@ -8,7 +8,7 @@
 
 #include "core/collection.h"
 #include "core/getters.h"
-#include "core/driver_values.h"
+#include "core/variants.h"
 #include "odbc/source.h"
 #include "odbc/statement.h"
 #include "session/cqe_session.h"

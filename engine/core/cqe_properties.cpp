@@ -5,8 +5,8 @@
 #include <algorithm>
 
 #include "core/connection_string.h"
-#include "core/driver_values.h"
 #include "core/getters.h"
+#include "core/variants.h"
 #include "driverkit/logon_names.h"
 #include "driverkit/properties.h"
 

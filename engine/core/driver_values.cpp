@@ -159,10 +159,4 @@ Variant DriverValueToVariant(const DbValue& value, const SessionRef& session) {
   throw QEException(ReportError(session, E_UNEXPECTED));
 }
 
-std::u16string VariantToString(const VARIANT& value) {
-  Variant text;
-  VariantChangeType(&text, &value, 0, VT_BSTR);
-  return std::u16string(VariantGetString(text));
-}
-
 }  // namespace tv

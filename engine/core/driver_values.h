@@ -30,7 +30,4 @@ std::optional<Owned<DbValue>> toDriverValueIfPossible(const VARIANT& value, cons
 // A range becomes a read-only range object, a list an array; a field and a parameter give their name.
 Variant DriverValueToVariant(const DbValue& value, const SessionRef& session);
 
-// Empty for what has no text, such as a list or an object.
-std::u16string VariantToString(const VARIANT& value);
-
 }  // namespace tv

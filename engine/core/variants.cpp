@@ -158,6 +158,12 @@ std::uint32_t VariantGetUInt32(const VARIANT& value) { return convert(value, VT_
 double VariantGetDouble(const VARIANT& value) { return convert(value, VT_R8).dblVal; }
 DATE VariantGetDate(const VARIANT& value) { return convert(value, VT_DATE).date; }
 
+std::u16string VariantToString(const VARIANT& value) {
+  Variant text;
+  VariantChangeType(&text, &value, 0, VT_BSTR);
+  return std::u16string(VariantGetString(text));
+}
+
 std::int32_t SafeArrayGetElementCount(const SAFEARRAY* array) {
   std::int32_t lower = 0;
   std::int32_t upper = 0;

@@ -38,6 +38,8 @@ std::int32_t VariantGetInt32(const VARIANT& value);
 std::uint32_t VariantGetUInt32(const VARIANT& value);
 double VariantGetDouble(const VARIANT& value);
 DATE VariantGetDate(const VARIANT& value);
+// Empty for what has no text, such as a list or an object.
+std::u16string VariantToString(const VARIANT& value);
 
 // -1 when the array has not exactly one dimension.
 std::int32_t SafeArrayGetElementCount(const SAFEARRAY* array);

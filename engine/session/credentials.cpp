@@ -7,8 +7,8 @@
 #include <string_view>
 #include <vector>
 
-#include "core/driver_values.h"
 #include "core/getters.h"
+#include "core/variants.h"
 #include "driverkit/logon_names.h"
 #include "driverkit/secrets.h"
 #include "session/cqe_connection.h"

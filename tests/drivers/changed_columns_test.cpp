@@ -6,7 +6,7 @@
 #include <cmath>
 
 #include "core/collection.h"
-#include "core/driver_values.h"
+#include "core/variants.h"
 #include "drivers/host_connection.h"
 #include "host_buffers.h"
 

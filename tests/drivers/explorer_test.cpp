@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "core/collection.h"
-#include "core/driver_values.h"
+#include "core/variants.h"
 #include "drivers/host_connection.h"
 
 namespace tv {

@@ -7,7 +7,6 @@
 #include <cstring>
 
 #include "core/collection.h"
-#include "core/driver_values.h"
 #include "core/value_types.h"
 #include "core/variants.h"
 #include "drivers/host_connection.h"

@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <random>
 
-#include "core/driver_values.h"
 #include "core/getters.h"
+#include "core/variants.h"
 #include "drivers/source_under_test.h"
 #include "query/cqe_query_info.h"
 #include "session/cqe_session.h"

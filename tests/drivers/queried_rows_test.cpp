@@ -9,7 +9,6 @@
 #include <map>
 
 #include "core/collection.h"
-#include "core/driver_values.h"
 #include "core/getters.h"
 #include "core/messages.h"
 #include "core/variants.h"

@@ -2,7 +2,7 @@
 
 #include <tvplatform/text.h>
 
-#include "core/driver_values.h"
+#include "core/variants.h"
 #include "drivers/source_under_test.h"
 #include "query/cqe_query_info.h"
 #include "query/prepare_query.h"

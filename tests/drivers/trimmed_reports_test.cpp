@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <random>
 
-#include "core/driver_values.h"
+#include "core/variants.h"
 #include "drivers/host_connection.h"
 #include "engine/report_objects.h"
 #include "trimmer/cqtv_query_trimmer.h"

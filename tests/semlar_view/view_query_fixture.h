@@ -2,7 +2,7 @@
 
 #include <tvqe/query.h>
 
-#include "core/driver_values.h"
+#include "core/variants.h"
 #include "criteria/cqe_range_info_node.h"
 #include "semlar_view/view_fixture.h"
 

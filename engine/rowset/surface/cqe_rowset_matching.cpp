@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <compare>
 
-#include "core/driver_values.h"
 #include "core/getters.h"
 #include "core/variants.h"
 #include "driverkit/values.h"

@@ -1,6 +1,5 @@
 #include "rowset/surface/parent_links.h"
 
-#include "core/driver_values.h"
 #include "core/getters.h"
 #include "core/value_types.h"
 #include "core/variants.h"

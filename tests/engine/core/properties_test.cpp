@@ -1,6 +1,7 @@
 #include "core/cqe_properties.h"
 #include "core/cqe_range_value.h"
 #include "core/driver_values.h"
+#include "core/variants.h"
 #include "engine/session/session_fixture.h"
 
 namespace tv {

@@ -2,7 +2,6 @@
 
 #include <tvplatform/text.h>
 
-#include "core/driver_values.h"
 #include "core/variants.h"
 #include "engine/session/tables/tables_fixture.h"
 

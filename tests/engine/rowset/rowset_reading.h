@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "core/collection.h"
-#include "core/driver_values.h"
 #include "core/getters.h"
 #include "core/variants.h"
 

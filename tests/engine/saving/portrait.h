@@ -10,7 +10,7 @@
 #include <string>
 
 #include "core/collection.h"
-#include "core/driver_values.h"
+#include "core/variants.h"
 
 namespace tv {
 

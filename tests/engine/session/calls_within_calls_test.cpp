@@ -4,7 +4,6 @@
 #include <functional>
 #include <semaphore>
 
-#include "core/driver_values.h"
 #include "engine/session/tables/tables_fixture.h"
 
 namespace tv {

@@ -1,4 +1,3 @@
-#include "core/driver_values.h"
 #include "core/variants.h"
 #include "driverkit/values.h"
 #include "engine/session/session_fixture.h"
