@@ -9,7 +9,7 @@ namespace tv {
 ComPtr<CQEConnection> connectionOf(const QueryNode& node, const SessionRef& session);
 
 // The rowset of a node, with those of the nodes below it as its children. Nothing runs yet. Throws QEException.
-// Rows that hosts only see joined may be kept.
+// `joinsRows`: hosts see nothing but the joined rows, so children may fetch theirs in any way, and keep them.
 ComPtr<IQERowset> openNode(const QueryNode& node, const VARIANT& bindings, const SessionRef& session, bool joinsRows,
                            bool isChild = false);
 

@@ -31,7 +31,7 @@ using TableIndexes = TableMembers<CQEIndex, CQEIndexes, IQEIndex, DbIndexInfo>;
 //   for (const FieldDescription& field : fields) table->addField(field);
 //   addChild(table.get());  // from now on a plain pointer to it is good for as long as the rowset
 //
-// It may have no connection. Otherwise the fields come from its makers alone, never from the source.
+// It may have no connection. Its makers give it the fields, and resynchronising reads them anew.
 class CQETable final : public EngineTreeObject<IQETable, Persistent> {
  public:
   CQETable(TableConnection& connection, TableDescription table);
