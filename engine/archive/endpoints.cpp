@@ -20,17 +20,15 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::size_t largestStep = 1 << 30;
-constexpr std::uint32_t fileNotAccessed = 223;
-constexpr std::uint32_t noRoomForFile = 1140;
 
 [[noreturn]] void failToOpen(const std::u16string& name) {
-  throw QEException(QE_E_FILE_CREATE, failedForLackOfRoom() ? noRoomForFile : message::fileNotCreated, name);
+  throw QEException(QE_E_FILE_CREATE, failedForLackOfRoom() ? message::noRoomForFile : message::fileNotCreated, name);
 }
 [[noreturn]] void failToWrite(const std::u16string& name) {
-  throw QEException(QE_E_FILE_WRITE, failedForLackOfRoom() ? noRoomForFile : message::fileNotWritten, name);
+  throw QEException(QE_E_FILE_WRITE, failedForLackOfRoom() ? message::noRoomForFile : message::fileNotWritten, name);
 }
 [[noreturn]] void failToClose(const std::u16string& name) {
-  throw QEException(QE_E_FILE_ACCESS, fileNotAccessed, name);
+  throw QEException(QE_E_FILE_ACCESS, message::fileNotAccessed, name);
 }
 
 // What a host's stream says, with a text: it may have none of its own.

@@ -12,6 +12,7 @@
 #include "archive/record_archive.h"
 #include "archive/xml_writer.h"
 #include "core/errors.h"
+#include "core/messages.h"
 
 // Saves one archive to a file, a stream or memory, in the form that a host asks for, and opens it again.
 namespace tv {
@@ -65,8 +66,7 @@ auto explainFailure(std::uint32_t messageId, std::initializer_list<HRESULT> resu
 // For what reads a saved archive: what fails for no other reason, fails since the data is damaged.
 template <class Read>
 auto readSavedData(const Read& read) {
-  constexpr std::uint32_t damagedData = 1108;
-  return explainFailure(damagedData, {E_UNEXPECTED, E_FAIL}, read);
+  return explainFailure(message::damagedData, {E_UNEXPECTED, E_FAIL}, read);
 }
 
 }  // namespace tv

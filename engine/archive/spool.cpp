@@ -7,21 +7,18 @@
 
 #include "archive/endpoints.h"
 #include "core/errors.h"
+#include "core/messages.h"
 
 namespace tv {
 namespace {
 
-constexpr std::uint32_t noRoomInFolder = 1141;
-constexpr std::uint32_t folderNotWritable = 1142;
-constexpr std::uint32_t temporaryFileNotRead = 1143;
-
 // The file has no name, so the messages tell of its folder.
 [[noreturn]] void failToWrite(HRESULT result, const std::filesystem::path& directory) {
-  const std::uint32_t messageId = failedForLackOfRoom() ? noRoomInFolder : folderNotWritable;
+  const std::uint32_t messageId = failedForLackOfRoom() ? message::noRoomInFolder : message::folderNotWritable;
   throw QEException(result, messageId, fromUtf8(directory.native()));
 }
 [[noreturn]] void failToRead(const std::filesystem::path& directory) {
-  throw QEException(QE_E_FILE_READ, temporaryFileNotRead, fromUtf8(directory.native()));
+  throw QEException(QE_E_FILE_READ, message::temporaryFileNotRead, fromUtf8(directory.native()));
 }
 
 }  // namespace

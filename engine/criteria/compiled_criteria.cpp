@@ -9,6 +9,7 @@
 
 #include "core/cqe_range_value.h"
 #include "core/getters.h"
+#include "core/messages.h"
 #include "core/texts.h"
 #include "core/variants.h"
 #include "criteria/range_info_walks.h"
@@ -17,8 +18,6 @@
 namespace tv {
 
 namespace {
-
-constexpr std::uint32_t parameterWithoutValue = 1130;
 
 constexpr LikeWildcards wildcards{u'?', u'*', u'\\'};
 
@@ -156,7 +155,7 @@ class CompiledCriteria::Compiler {
   FieldSource compared(IQEField* field) const {
     FieldSource source = resolve_(field);
     if (const auto* value = std::get_if<Variant>(&source); value && value->vt == VT_EMPTY)
-      throw QEException(E_INVALIDARG, parameterWithoutValue, ask(field, &IQEField::get_Name));
+      throw QEException(E_INVALIDARG, message::parameterWithoutValue, ask(field, &IQEField::get_Name));
     return source;
   }
 

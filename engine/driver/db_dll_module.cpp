@@ -17,8 +17,6 @@
 namespace tv {
 namespace {
 
-constexpr std::uint32_t driverGaveNoRowset = 1170;
-
 struct Modules {
   std::mutex mutex;  // held while a module is loaded, so that no file is loaded twice
   std::map<std::u16string, std::shared_ptr<DbDllModule>, LessNoCase> byName;  // null for a failed load
@@ -108,7 +106,7 @@ DbErr reportDllBusy(std::u16string_view language, Owned<DbErrorInfo>* error) {
 }
 
 DbErr reportMissingRowset(std::u16string_view dllName, std::u16string_view language, Owned<DbErrorInfo>* error) {
-  std::u16string text = loadMessage(driverGaveNoRowset, language);
+  std::u16string text = loadMessage(message::driverGaveNoRowset, language);
   SubstituteMessageArguments(text, std::array{std::u16string(dllName)});
   return answer(DbErr_Unexpected, text, error);
 }

@@ -12,7 +12,6 @@ using Tree = std::unique_ptr<TableJoin>;
 // Every walk through a tree of joins takes stack for each level. The tree of all links may be deeper than that of the
 // needed tables, since only the latter becomes commands and rowsets.
 constexpr int mostLevelsOfAllLinks = 5 * mostTreeLevels;
-constexpr std::uint32_t tooManyLinks = 1144;
 
 // Why the join can't take the link as one more condition: a message, 0 when it can.
 std::uint32_t refusal(const TableJoin& join, const TableLink& link) {
@@ -83,7 +82,7 @@ class Forest {
     Tree from = take(link.from);
     Tree to = take(link.to);
     trees_.push_back(std::make_unique<TableJoin>(std::move(from), std::move(to)));
-    if (trees_.back()->levels > mostLevels_) throw QEException(E_UNEXPECTED, tooManyLinks);
+    if (trees_.back()->levels > mostLevels_) throw QEException(E_UNEXPECTED, message::tooManyLinks);
     addCondition(*trees_.back(), link, number);
   }
   void add(std::size_t table) {

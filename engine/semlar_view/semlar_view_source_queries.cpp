@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "core/connection_properties.h"
+#include "core/messages.h"
 #include "core/running_call.h"
 #include "opening/open_rowsets.h"
 #include "planner/query_plan.h"
@@ -15,7 +16,6 @@ namespace tv {
 namespace {
 
 constexpr std::int32_t rightToSeeCommands = 1;
-constexpr std::uint32_t unsuitedParameter = 1131;
 
 const QueryParts& partsOf(IQEQueryInfo& query) {
   auto* const own = engineObjectPointer<CQEQueryInfo>(&query);
@@ -60,7 +60,7 @@ ViewQuery SemlarViewSource::translate(IQEQueryInfo& query, bool isCaseSensitive)
     const std::vector<ComPtr<IQETable>> tables = usageOf(*this, query).tables;
     for (const auto& [parameter, result] : translated.unsuitedParameters)
       if (std::ranges::find(tables, ask(parameter.get(), &IQEParameter::get_table)) != tables.end())
-        throw QEException(result, unsuitedParameter, ask(parameter.get(), &IQEParameter::get_Name));
+        throw QEException(result, message::unsuitedParameter, ask(parameter.get(), &IQEParameter::get_Name));
   }
   // Several sources can't group together. Hosts are told so and do it themselves, unless they want summaries.
   const auto& groups = translated.query->parts().groupFields;

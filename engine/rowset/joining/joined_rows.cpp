@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/getters.h"
+#include "core/messages.h"
 #include "rowset/joining/row_blocks.h"
 #include "rowset/surface/cqe_client_binding_info.h"
 #include "rowset/surface/cqe_rowset_column.h"
@@ -127,7 +128,7 @@ bool JoinedRows::moveToFirst(Node& node) {
   if (node.rowset->advance(QEMoveFirst))
     return moveChildren(node, &JoinedRows::findChildRows) || moveToNext(node, false);
   // Only the root's rows may come later.
-  if (node.rowset->isPending() && &node != root_.get()) throw QEException(E_FAIL, rowsAreLate);
+  if (node.rowset->isPending() && &node != root_.get()) throw QEException(E_FAIL, message::rowsAreLate);
   return false;  // no row at all, or none for this row of its parent
 }
 

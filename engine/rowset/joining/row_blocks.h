@@ -5,12 +5,10 @@
 #include <vector>
 
 #include "core/errors.h"
+#include "core/messages.h"
 #include "rowset/surface/row_source.h"
 
 namespace tv {
-
-// The message for a source that is to give its rows now, but goes on executing the query.
-inline constexpr std::uint32_t rowsAreLate = 1145;
 
 // Reads the rows of a source from the first one on, some hundred at a time.
 class RowBlocks {
@@ -20,7 +18,7 @@ class RowBlocks {
   // Has the source run its query. False when there is no row.
   bool start() {
     const Landing landing = source_.move(RowMove::First);
-    if (landing == Landing::Pending) throw QEException(E_FAIL, rowsAreLate);
+    if (landing == Landing::Pending) throw QEException(E_FAIL, message::rowsAreLate);
     if (landing == Landing::NoRow) return false;
     for (const std::size_t column : columns_) source_.read(column, block_.emplace_back());
     return true;

@@ -1,8 +1,8 @@
 #include "rowset/surface/cqe_rowset_columns.h"
 
-namespace tv {
+#include "core/messages.h"
 
-constexpr std::uint32_t noSuchColumn = 1113;
+namespace tv {
 
 void CQERowsetColumns::addColumn(CQERowsetColumn* column) {
   byField_[query<IUnknown>(&column->field()).get()] = size();
@@ -35,7 +35,7 @@ HRESULT CQERowsetColumns::get_Item(VARIANT index, IQERowsetColumn** column) {
       return result;
     }
     return found ? assignOut(column, ComPtr<IQERowsetColumn>(item(*found)))
-                 : report(DISP_E_BADINDEX, noSuchColumn, name);
+                 : report(DISP_E_BADINDEX, message::noSuchColumn, name);
   });
 }
 

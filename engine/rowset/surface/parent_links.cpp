@@ -1,6 +1,7 @@
 #include "rowset/surface/parent_links.h"
 
 #include "core/getters.h"
+#include "core/messages.h"
 #include "core/value_types.h"
 #include "core/variants.h"
 #include "criteria/cqe_link_node.h"
@@ -12,8 +13,6 @@
 namespace tv {
 
 namespace {
-
-constexpr std::uint32_t unsuitedLink = 1120;
 
 // The operators for a field on the link's from side, and for one on the other side.
 struct Operators {
@@ -169,7 +168,7 @@ class ParentLinks::CriteriaBuilder {
     HRESULT result = DISP_E_TYPEMISMATCH;
     if (!isNoTruth(field.get(), value)) result = node->put_Value(isEquality ? formsOf(value, field.get()) : value);
     if (result == DISP_E_OVERFLOW && !isEquality)
-      throw QEException(result, unsuitedLink, ask(field.get(), &IQEField::get_FullName));
+      throw QEException(result, message::unsuitedLink, ask(field.get(), &IQEField::get_FullName));
     if (result != DISP_E_TYPEMISMATCH && result != DISP_E_OVERFLOW) {
       ThrowIfFailed(result);
       return node;

@@ -6,16 +6,13 @@
 #include <utility>
 
 #include "core/connection_properties.h"
+#include "core/messages.h"
 #include "core/variants.h"
 #include "session/tables/aliases.h"
 #include "session/tables/csimple_qe_tables.h"
 #include "session/tables/member_merge.h"
 
 namespace tv {
-
-namespace {
-constexpr std::uint32_t invalidAlias = 240;
-}
 
 CQETable::CQETable(TableConnection& connection, TableDescription table)
     : EngineTreeObject(connection.sessionLink()), rowset_(nullptr), table_(std::move(table)) {
@@ -96,7 +93,7 @@ HRESULT CQETable::put_Alias(BSTR alias) {
       const auto answer = connection_ ? connection_->tableSource().checkAlias(*record) : std::nullopt;
       return answer ? *answer == wanted : IsValidAlias(wanted);
     };
-    if (wanted.empty() || !isAccepted()) throw QEException(E_INVALIDARG, invalidAlias, wanted);
+    if (wanted.empty() || !isAccepted()) throw QEException(E_INVALIDARG, message::invalidAlias, wanted);
     table_.alias = wanted;
   });
 }

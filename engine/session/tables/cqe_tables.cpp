@@ -5,12 +5,11 @@
 #include <unordered_set>
 
 #include "core/getters.h"
+#include "core/messages.h"
 #include "session/tables/aliases.h"
 #include "session/tables/cqe_table.h"
 
 namespace tv {
-
-constexpr std::uint32_t noSuchTable = 1109;
 
 CQETables::CQETables(TableConnection& connection)
     : QEObjectCollectionWithNameLookup(connection.sessionLink(),
@@ -44,7 +43,7 @@ HRESULT CQETables::get_Item(VARIANT index, IQETable** table) {
     }
     const std::u16string name(trim(VariantGetString(index)));
     const auto found = findOrFetch(name);
-    return found ? assignOut(table, found) : report(DISP_E_BADINDEX, noSuchTable, name);
+    return found ? assignOut(table, found) : report(DISP_E_BADINDEX, message::noSuchTable, name);
   });
 }
 
