@@ -67,16 +67,16 @@ class Connection final : public DriverConnection {
   // A command with the columns of `text`, followed by typeof() of each that has no type; `untyped` gets their
   // positions.
   std::u16string askForTypes(Statement& statement, const std::u16string& text, std::vector<std::size_t>& untyped) const;
-  void executeForTexts(Statement& statement, const std::u16string& text, Rowset::Options& result);
-  // Runs the prepared statement; `result` says how its rows are to be read. Returns null and leaves the rows in the
+  void executeForTexts(Statement& statement, const std::u16string& text, Rowset::Options& options);
+  // Runs the prepared statement; `options` say how its rows are to be read. Returns null and leaves the rows in the
   // statement, except for a call with output parameters: its rows are returned, since the statement goes on to the
   // output.
   std::unique_ptr<Rowset> run(const std::shared_ptr<Statement>& statement, const SqlStatement& sql,
-                              const DriverQuery& query, Rowset::Options& result);
+                              const DriverQuery& query, Rowset::Options& options);
   std::unique_ptr<Rowset> runCommand(const std::shared_ptr<Statement>& statement, SqlStatement sql,
-                                     const DriverQuery& query, Rowset::Options& result);
+                                     const DriverQuery& query, Rowset::Options& options);
   std::unique_ptr<Rowset> runPlainCall(const std::shared_ptr<Statement>& statement, const DriverQuery& query,
-                                       Rowset::Options& result, std::optional<DriverError> failure, bool mayHaveRun);
+                                       Rowset::Options& options, std::optional<DriverError> failure, bool mayHaveRun);
   std::vector<Owned<DbFieldInfo>> describeResult(const DbTableInfo& procedure);
   std::vector<Owned<DbFieldInfo>> fieldsOfLooseTypes(const DbTableInfo& table);
 
