@@ -107,6 +107,7 @@ ComPtr<IQEParameterValues> JoinedRows::parameterOutputValues() {
 
 Landing JoinedRows::move(RowMove move) {
   isOnRow_ = false;
+  if (!rowsets_[0]->hasPosition()) move = RowMove::First;  // again, where that has failed
   if (move == RowMove::First) {
     for (const auto& rowset : rowsets_) {
       rowset->forgetRows();

@@ -100,6 +100,8 @@ class CQERowset : public EngineTreeObject<IQERowset, IQERowsetHierarchy, EventSo
   bool isFresh() const {
     return position_ == Position::None && !useNullRecord_ && !isEmpty_ && !isPending_ && !knowsParentRow_;
   }
+  // Whether a move has succeeded since it was made or invalidated.
+  bool hasPosition() const { return position_ != Position::None; }
   // Also true on the null record, unlike hasRow().
   bool isOnRow() const { return position_ == Position::Row; }
   // The source hasn't opened yet; the first row comes when it has.

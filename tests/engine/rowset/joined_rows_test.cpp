@@ -199,6 +199,21 @@ TEST_F(JoinedRowset, FailureOfAChildIsNoEndOfItsRows) {
   }
 }
 
+TEST_F(JoinedRowset, FailedMoveToItsFirstRowIsNoEndOfThem) {
+  auto parentData = rowsNamed({{1, u"p1"}, {2, u"p2"}});
+  auto childData = rowsNamed({{1, u"c1"}, {2, u"c2"}});
+  const auto parent = rowsetOf(parentData);
+  attach(parent, rowsetOf(childData));
+  const auto rowset = joined(parent);
+  ASSERT_EQ(rowset->MoveFirst(), S_OK);
+  parentData.whileMoving = [](RowSourceListener*) { throw QEException(QE_E_FORWARD_ONLY); };
+  EXPECT_EQ(rowset->MoveFirst(), QE_E_FORWARD_ONLY);
+  EXPECT_EQ(rowset->MoveNext(), QE_E_FORWARD_ONLY);
+  parentData.whileMoving = nullptr;
+  EXPECT_EQ(rowset->MoveNext(), S_OK);
+  EXPECT_EQ(names(rowset.get()), "p1 c1");
+}
+
 TEST_F(JoinedRowset, ShowsNoRowsThatDontGoTogetherAfterAFailure) {
   auto parentData = rowsNamed({{1, u"p1"}, {2, u"p2"}, {3, u"p3"}});
   auto aData = rowsNamed({{1, u"a1"}, {2, u"a2"}, {2, u"a2 too"}, {3, u"a3"}});
