@@ -52,8 +52,14 @@ class QEConnectedObject {
   void enableCleanUp() { hasCleanUp_ = true; }
 
   std::uint32_t addReference() {
-    const std::uint32_t count = ++treeReferences_;
-    if (count == 1 && isAttached()) parentObject_->addReference();
+    std::uint32_t count = treeReferences_;
+    while (count > 0)
+      if (treeReferences_.compare_exchange_weak(count, count + 1)) return count + 1;
+    // The parent counts the first one before it shows here, since other threads rely on what they see.
+    QEConnectedObject* const parent = isAttached() ? parentObject_ : nullptr;
+    if (parent) parent->addReference();
+    count = ++treeReferences_;
+    if (parent && count > 1) parent->releaseReference();  // another thread has been quicker
     return count;
   }
   // The last one of a tree frees it.
