@@ -139,9 +139,13 @@ void Rows::askForMore() {
   const Statement::Portion& latest = statement_->portion();
   const auto atFirst = static_cast<std::int64_t>(source.setting(Source::Fetch));
   const std::int64_t wanted = std::max(atFirst, std::min({fetched_, mostTimes * atFirst, mostBytes / bytesPerRow_}));
-  const auto time = std::max(latest.time - source.latency(), shortestTime);
-  const auto inTime = static_cast<std::int64_t>(latest.wantedRows * (longestPause / time)) + 1;
-  const std::int64_t rows = std::min({wanted, inTime, maximum_ - fetched_});
+  const auto inTime = [&] {
+    const auto time = std::max(latest.time - source.latency(), shortestTime);
+    return static_cast<std::int64_t>(latest.wantedRows * (longestPause / time)) + 1;
+  };
+  // Fewer rows come sooner only if it is they that take long, and not the way.
+  if (inTime() < wanted) statement_->measureLatency();
+  const std::int64_t rows = std::min({wanted, inTime(), maximum_ - fetched_});
   statement_->fetchPortion(rows);
   asked_ += rows;
 }

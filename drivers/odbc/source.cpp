@@ -83,14 +83,12 @@ bool Source::keepsEveryCharacter() const {
 }
 
 // Some drivers encode narrow texts by the locale of the process, which may change. So the test runs in the "C" locale.
-bool Source::givesUtf8InAnyLocale() {
+bool Source::givesUtf8InAnyLocale() const {
   std::u16string text = u"SELECT '\u00E9\U0001F600'";
   std::array<char, 16> received{};
   SQLLEN length = 0;
   const Handle statement(SQL_HANDLE_STMT, connection_.get());
-  const auto start = std::chrono::steady_clock::now();
   if (!SQL_SUCCEEDED(SQLExecDirectW(statement.get(), wide(text), SQL_NTS))) return false;
-  latency_ = std::chrono::steady_clock::now() - start;
   const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
   const locale_t current = uselocale(plain);
   const bool isRead =

@@ -93,7 +93,7 @@ class Source {
   std::u16string text(SQLUSMALLINT information) const;
   SQLUINTEGER number(SQLUSMALLINT information, SQLUINTEGER otherwise = 0) const;
 
-  // How long it took to run a command that needs no time.
+  // How long a command takes that needs no time, as far as Statement::measureLatency has found out.
   std::chrono::duration<double> latency() const { return latency_; }
 
   // Whether another statement may end the rows that one still has to read. Some sources run one at a time;
@@ -117,7 +117,7 @@ class Source {
   void connect(std::u16string_view connectionString);
   void change(Setting setting, SQLULEN value);
   bool keepsEveryCharacter() const;
-  bool givesUtf8InAnyLocale();
+  bool givesUtf8InAnyLocale() const;
   bool takesSeveralCommandsInOneText() const;
   void makeWayFor(const Statement& next) {
     if (pending_ && &pending_->statement != &next) pending_->setAsideFor(next);

@@ -153,6 +153,13 @@ void Statement::fetchPortion(std::int64_t wantedRows) {
   portion_ = {.wantedRows = wantedRows, .time = Clock::now() - start};
 }
 
+void Statement::measureLatency() {
+  const Clock::time_point start = Clock::now();
+  call(SQLFreeStmt, SQLUSMALLINT{SQL_CLOSE});
+  callWithTexts(SQLExecDirectW, SQLExecDirect, u"MOVE 0 IN tvqe_rows");
+  source_->latency_ = Clock::now() - start;
+}
+
 void Statement::closeCursor() {
   call(SQLFreeStmt, SQLUSMALLINT{SQL_CLOSE});
   if (!portion_.wantedRows) return;

@@ -85,6 +85,8 @@ class Statement {
   const Portion& portion() const { return portion_; }
   // Goes on to the next rows, when those of the last portion are read.
   void fetchPortion(std::int64_t wantedRows);
+  // Tells the source how long the way there takes. Call it between two portions.
+  void measureLatency();
   // Goes to the next result with columns; false when there is none.
   bool nextResult();
   // Learns the columns without executing.

@@ -53,6 +53,7 @@ void Relay::passOn(std::uint16_t serverPort, std::size_t bytesFromServer) const 
     const bool isFromServer = sockets[1].revents;
     const ssize_t count = recv(isFromServer ? server : client, bytes.data(),
                                isFromServer ? std::min(bytes.size(), bytesFromServer) : bytes.size(), 0);
+    if (!isFromServer) std::this_thread::sleep_for(delay_.load());
     goesOn = count > 0 && send(isFromServer ? client : server, bytes.data(), count, MSG_NOSIGNAL) == count;
     if (isFromServer && goesOn) bytesFromServer -= count;
   }

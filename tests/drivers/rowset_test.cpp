@@ -32,6 +32,20 @@ class DriverRowsets : public SourceUnderTest {
   }
 
   std::string current(DbHandle rowset) { return toUtf8(view(value(rowset, 2).bstrVal)); }
+
+  // 0 where the source is no server on a port of this machine.
+  std::uint16_t serverPort() const {
+    const auto properties = ParseConnectionString(connectionString()).value();
+    const auto port = std::ranges::find(properties, u"Port", &ConnectionStringPair::key);
+    return port == properties.end() ? 0 : static_cast<std::uint16_t>(std::stoi(toUtf8(port->value)));
+  }
+  DbHandle logOnThrough(const Relay& relay) {
+    std::optional<Owned<DbLogonInfo>> returned;
+    DbHandle connection = 0;
+    expectNoError(driver_->DbLogonServer(*logonTo(connectionString() + u";Port=" + toText(std::int64_t{relay.port()})),
+                                         returned, false, u"", connection, &error_));
+    return connection;
+  }
 };
 
 TEST_F(DriverRowsets, ForwardOnes) {
@@ -394,6 +408,25 @@ TEST_F(DriverRowsets, AskForMoreAtATimeTheMoreAreRead) {
   driver_->DbLogoffServer(observer);
 }
 
+// To ask a distant server for fewer rows at a time would only take longer.
+TEST_F(DriverRowsets, ComeInFewPortionsWhenTheWayGetsLonger) {
+  using namespace std::chrono_literals;
+  const std::uint16_t port = serverPort();
+  if (!isPostgres() || !port) GTEST_SKIP() << "needs a server on this machine that gives rows in portions";
+  Relay relay(port);
+  const DbHandle connection = logOnThrough(relay);
+  relay.delay(300ms);
+  const auto deadline = std::chrono::steady_clock::now() + 10s;
+  DbHandle rowset = 0;
+  expectNoError(driver_->DbExecuteQuery(connection, 3, nullptr, nullptr, u"SELECT * FROM generate_series(1, 20000)", {},
+                                        rowset, nullptr, &error_));
+  int count = 0;
+  while (move(rowset, DbRead_Next) == DbErr_NoError && std::chrono::steady_clock::now() < deadline) ++count;
+  EXPECT_EQ(count, 20'000);
+  driver_->DbCloseRowset(rowset);
+  driver_->DbLogoffServer(connection);
+}
+
 TEST_F(DriverRowsets, SourceThatGoesAway) {
   makeTable(u"big", u"n INTEGER, t VARCHAR(1000)");
   run(u"INSERT INTO big WITH RECURSIVE r(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM r WHERE n < 900) SELECT r.n, '" +
@@ -444,19 +477,16 @@ TEST_F(DriverRowsets, SourceThatGoesAway) {
 }
 
 TEST_F(DriverRowsets, ConnectionThatBreaksAmidThem) {
-  const auto properties = ParseConnectionString(connectionString()).value();
-  const auto port = std::ranges::find(properties, u"Port", &ConnectionStringPair::key);
-  if (port == properties.end()) GTEST_SKIP() << "needs a server on a port of this machine";
+  const std::uint16_t port = serverPort();
+  if (!port) GTEST_SKIP() << "needs a server on a port of this machine";
   makeTable(u"big", u"n INTEGER, t VARCHAR(1000)");
   run(u"INSERT INTO big WITH RECURSIVE r(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM r WHERE n < 900) SELECT r.n, '" +
       std::u16string(900, u'x') + u"' FROM r, r AS more WHERE more.n <= 20");
   for (const std::size_t bytes : {1'000'000, 4'000'000, 9'000'000}) {
     SCOPED_TRACE(bytes);
-    const Relay relay(static_cast<std::uint16_t>(std::stoi(toUtf8(port->value))), bytes);
-    std::optional<Owned<DbLogonInfo>> returned;
-    DbHandle connection = 0, rowset = 0;
-    expectNoError(driver_->DbLogonServer(*logonTo(connectionString() + u";Port=" + toText(std::int64_t{relay.port()})),
-                                         returned, false, u"", connection, &error_));
+    const Relay relay(port, bytes);
+    const DbHandle connection = logOnThrough(relay);
+    DbHandle rowset = 0;
     DbErr status =
         driver_->DbExecuteQuery(connection, 3, nullptr, nullptr, u"SELECT n, t FROM big", {}, rowset, nullptr, &error_);
     while (status == DbErr_NoError) status = move(rowset, DbRead_Next);
