@@ -57,6 +57,7 @@ class Source {
   enum Setting : SQLINTEGER {
     UseDeclareFetch = 65539,  // whether it reads what is executed next through a cursor
     Fetch = 65541,            // how many rows it gets from a cursor at a time
+    Autocommit = SQL_ATTR_AUTOCOMMIT,
   };
   // 0 for other drivers.
   SQLULEN setting(Setting setting) const;

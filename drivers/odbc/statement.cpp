@@ -128,7 +128,8 @@ void Statement::executeWithoutCursor() {
 
 void Statement::executeInPortions(std::u16string_view query) {
   const auto lock = source_->lock();
-  const bool mayHavePortions = source_->setting(Source::UseDeclareFetch) != 0;
+  // They need a transaction, whose end would also end one of the host's.
+  const bool mayHavePortions = source_->setting(Source::UseDeclareFetch) && source_->setting(Source::Autocommit);
   const auto rows = static_cast<std::int64_t>(source_->setting(Source::Fetch));
   if (!mayHavePortions || rows == 0 || !(beginsWith(query, u"select") || beginsWith(query, u"with")))
     return executeWithoutCursor();

@@ -2,6 +2,7 @@
 
 #include <malloc.h>
 #include <tvplatform/text.h>
+#include <tvqe/odbc_connection.h>
 
 #include <algorithm>
 #include <chrono>
@@ -13,6 +14,7 @@
 #include "drivers/query_parts.h"
 #include "drivers/relay.h"
 #include "drivers/source_under_test.h"
+#include "odbc/odbc_api.h"
 
 namespace tv {
 namespace {
@@ -154,6 +156,24 @@ TEST_F(DriverRowsets, ClosedOnesLockNothing) {
       driver_->DbExecuteQuery(writer, 3, nullptr, nullptr, u"DELETE FROM numbers", {}, written, nullptr, &error_));
   if (written) driver_->DbCloseRowset(written);
   driver_->DbLogoffServer(writer);
+}
+
+// A host may begin one by ODBC, and have the engine show what it has changed.
+TEST_F(DriverRowsets, LeaveATransactionOfTheHostAsItIs) {
+  makeNumbers(2500);
+  ComPtr<IUnknown> native;
+  expectNoError(driver_->DbGetNativeConnectionPtr(connection_, native.put(), &error_));
+  void* handle = nullptr;
+  query<IOdbcConnection>(native)->get_Handle(&handle);
+  const auto commitEach = [&](SQLULEN commits) {
+    return SQLSetConnectAttr(handle, SQL_ATTR_AUTOCOMMIT, reinterpret_cast<SQLPOINTER>(commits), 0);
+  };
+  ASSERT_EQ(commitEach(SQL_AUTOCOMMIT_OFF), SQL_SUCCESS);
+  run(u"DELETE FROM numbers WHERE n > 2400");
+  EXPECT_EQ(rows(u"SELECT n FROM numbers").size(), 2400u);
+  EXPECT_EQ(SQLEndTran(SQL_HANDLE_DBC, handle, SQL_ROLLBACK), SQL_SUCCESS);
+  EXPECT_EQ(commitEach(SQL_AUTOCOMMIT_ON), SQL_SUCCESS);
+  EXPECT_EQ(rows(u"SELECT n FROM numbers").size(), 2500u);
 }
 
 TEST_F(DriverRowsets, ExpressionsHaveTheirTypes) {
