@@ -2,13 +2,11 @@
 
 #include <tvplatform/object.h>
 #include <tvplatform/text.h>
-#include <tvplatform/values.h>
 #include <tvqe/odbc_connection.h>
 
 #include <algorithm>
 #include <map>
 
-#include "driverkit/values.h"
 #include "odbc/capabilities.h"
 #include "odbc/logon.h"
 #include "odbc/overloads.h"
