@@ -78,10 +78,7 @@ SavedRows::SavedRows(const VARIANT& data, QESaveFormatEnum format)
   values_.resize(description_.fields.size());
 }
 
-void SavedRows::open() {
-  archive_.emplace(format_, SaveSource{fileName_, stream_.get(), VariantGetArray(bytes_)});
-  place_ = Place::BeforeRows;
-}
+void SavedRows::open() { archive_.emplace(format_, SaveSource{fileName_, stream_.get(), VariantGetArray(bytes_)}); }
 
 SavedRows::Description SavedRows::readDescription() {
   RecordReader& archive = archive_->reader();
@@ -126,13 +123,14 @@ Landing SavedRows::move(RowMove move) {
 
 // An archive reads forward only, so going back to the first row opens the data anew.
 void SavedRows::startOver() {
-  if (!archive_ || place_ != Place::BeforeRows) {
-    if (stream_ && !streamStart_) throw QEException(QE_E_FORWARD_ONLY, message::forwardOnlyRowset);
-    if (stream_) ThrowIfFailed(stream_->Seek(static_cast<std::int64_t>(*streamStart_), fromStart, nullptr));
-    open();
-    // The file may have been replaced since it was first read.
-    if (readDescription() != description_) throw QEException(E_FAIL, message::noSavedRowset);
-  }
+  if (archive_ && place_ == Place::BeforeRows) return;
+  if (stream_ && !streamStart_) throw QEException(QE_E_FORWARD_ONLY, message::forwardOnlyRowset);
+  place_ = Place::Damaged;  // until all of this has worked
+  if (stream_) ThrowIfFailed(stream_->Seek(static_cast<std::int64_t>(*streamStart_), fromStart, nullptr));
+  open();
+  // The file may have been replaced since it was first read.
+  if (readDescription() != description_) throw QEException(E_FAIL, message::noSavedRowset);
+  place_ = Place::BeforeRows;
 }
 
 // False when nothing but the columns was saved.

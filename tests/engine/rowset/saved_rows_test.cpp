@@ -220,6 +220,20 @@ TEST_F(SavedRowsTest, AStreamThatCannotGoBackIsReadOnce) {
   EXPECT_TRUE(ask(loaded.get(), &IQERowset::get_EOF));
 }
 
+TEST_F(SavedRowsTest, AFileThatIsGoneFailsUntilItIsBack) {
+  auto data = numbers({1, 2, 3});
+  ASSERT_EQ(save(opened(data), fileName()), S_OK);
+  const auto loaded = load(fileName());
+  EXPECT_EQ(loaded->MoveFirst(), S_OK);
+  EXPECT_EQ(loaded->MoveNext(), S_OK);
+  std::filesystem::remove(toUtf8(view(fileName().bstrVal)));
+  EXPECT_TRUE(FAILED(loaded->MoveFirst()));
+  EXPECT_TRUE(FAILED(loaded->MoveNext()));
+  ASSERT_EQ(save(opened(data), fileName()), S_OK);
+  EXPECT_EQ(loaded->MoveFirst(), S_OK);
+  EXPECT_EQ(remainingNumbers(loaded.get()), (Numbers{1, 2, 3}));
+}
+
 TEST_F(SavedRowsTest, ARowsetWithoutRowsKeepsItsColumns) {
   auto none = numbers({});
   auto unsaved = numbers({1, 2});
