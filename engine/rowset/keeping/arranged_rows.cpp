@@ -58,7 +58,8 @@ const Variant* ArrangedRows::keptValue(std::size_t column) {
 // ---- Rows ----
 
 Landing ArrangedRows::move(RowMove move) {
-  const bool isFirst = move == RowMove::First;
+  const bool isSorted = !arrangement_.order.empty() || !arrangement_.distinctFields.empty();
+  const bool isFirst = move == RowMove::First || (isSorted && !sorter_);  // again, where that has failed
   if (isFirst) {
     sorter_.reset();
     rowCount_ = 0;
@@ -72,7 +73,7 @@ Landing ArrangedRows::move(RowMove move) {
     if (isPending_) return Landing::Pending;
     if (!isOnRow) return Landing::NoRow;
     findColumns();
-    if (isFirst && (!order_.empty() || !distinctColumns_.empty())) sortAll();
+    if (isSorted) sortAll();
   }
   if (sorter_ && !sorter_->next(key_, row_)) return Landing::NoRow;
   ++rowCount_;

@@ -1,8 +1,9 @@
+#include "rowset/joining/joined_rows.h"
+
 #include <tvplatform/text.h>
 
 #include "criteria/cqe_link_node.h"
 #include "engine/rowset/rowset_fixture.h"
-#include "rowset/joining/joined_rows.h"
 #include "rowset/keeping/arranged_rows.h"
 
 namespace tv {
@@ -212,6 +213,23 @@ TEST_F(JoinedRowset, FailedMoveToItsFirstRowIsNoEndOfThem) {
   parentData.whileMoving = nullptr;
   EXPECT_EQ(rowset->MoveNext(), S_OK);
   EXPECT_EQ(names(rowset.get()), "p1 c1");
+}
+
+TEST_F(JoinedRowset, IsSortedAgainAfterAFailure) {
+  auto data = rowsNamed({{2, u"second"}, {3, u"third"}, {1, u"first"}});
+  const auto unsorted = rowsetOf(data);
+  RowArrangement arrangement;
+  arrangement.order = {{ask(column(unsorted.get(), 0).get(), &IQERowsetColumn::get_Field), true}};
+  const auto rowset = make<CQERowset>(session->sessionLink(), RowsetDescription{},
+                                      std::make_unique<ArrangedRows>(unsorted, arrangement, false));
+  ASSERT_EQ(rowset->MoveFirst(), S_OK);
+  int moves = 0;
+  data.whileMoving = [&](RowSourceListener*) {
+    if (++moves == 2) throw QEException(E_FAIL);
+  };
+  EXPECT_EQ(rowset->MoveFirst(), E_FAIL);
+  EXPECT_EQ(rowset->MoveNext(), S_OK);
+  EXPECT_EQ(names(rowset.get()), "first");
 }
 
 TEST_F(JoinedRowset, ShowsNoRowsThatDontGoTogetherAfterAFailure) {
