@@ -332,8 +332,8 @@ std::u16string QueryWriter::where() {
 std::u16string QueryWriter::having(std::span<const DbFieldInfo* const> shown) {
   if (!query_.groupSelection) return {};
   if (dialect_.losesGroups && !groupBy().empty()) {
-    // Here MariaDB finds each column that the query shows, and can use its index. One that isn't shown may be missed, or
-    // taken for another of its name, and so may columns that share a name. Those are summarized.
+    // Here MariaDB finds each column that the query shows, and can use its index. One that isn't shown may be missed,
+    // or taken for another of its name, and so may columns that share a name. Those are summarized.
     const auto isColumn = [](const DbFieldInfo* field) {
       return field->fieldKind == DbFieldKind_Database && !field->summaryOperation;
     };
