@@ -115,9 +115,9 @@ std::unique_ptr<DriverRowset> Connection::executeQuery(const DriverQuery& query)
   const std::u16string_view commandText = textOf(query.commandText);
   const bool isBuilt = hasDefinition && !commandText.empty() && takeBuiltCommand(commandText);
   if (hasDefinition && !isBuilt) sql = writeQuery(dialect_, *query.definition, query.options);
-  const bool isOwn = isBuilt || commandText.empty() || commandText == sql.text;
+  const bool isOwn = isBuilt || commandText.empty() || commandText == sql.text;  // no text of the host's
   // The command's last line may be a comment, and PostgreSQL's driver writes more behind the command.
-  if (!commandText.empty() && commandText != sql.text) sql = {std::u16string(commandText) + u'\n', {}};
+  if (isBuilt || !isOwn) sql = {std::u16string(commandText) + u'\n', {}};
 
   const auto lock = source_->lock();  // until the rowset has registered its rows as pending
 

@@ -41,7 +41,8 @@ constexpr DriverSetting driverSettings[] = {
     {postgresLibrary, u"UseDeclareFetch", u"1"},  // rows come as they are read
     {postgresLibrary, u"Fetch", u"2000"},         // rows at a time, at first
     {postgresLibrary, u"BoolsAsChar", u"0"},
-    // A server that is gone without a word ends a logon after half a minute, and PostgreSQL's queries after one.
+    // A server that is gone without a word ends a logon after half a minute, and PostgreSQL's queries after one. `pqopt`
+    // comes last, since it would keep the others out.
     {postgresLibrary, u"KeepaliveTime", u"30", u"pqopt"},
     {postgresLibrary, u"KeepaliveInterval", u"10", u"pqopt"},
     {postgresLibrary, u"pqopt", u"connect_timeout=30 tcp_user_timeout=60000"},
