@@ -37,7 +37,11 @@ Fetch JoinPace::nextFetch(const Preview& keysAhead) {
   }
   if (lookUps_ == 1) return {};  // which also warmed the source up
   const Seconds reading = quickestLookUp_ - *latency_;
-  if (reading > *latency_) return fetchWhatEachLookUpReads(reading, keysAhead);
+  if (reading > *latency_) {
+    const Fetch fetch = fetchWhatEachLookUpReads(reading, keysAhead);
+    if (fetch.time > Seconds::zero() || longestFetch_ == Seconds::zero()) return fetch;
+    // That one took too long, but the look-ups to come may take longer still.
+  }
   if (keysLookedUp_ < firstPage || keysLookedUp_ < nextDecision_) return {};
   return fetchInsteadOfLookUps(keysAhead);
 }
@@ -45,11 +49,11 @@ Fetch JoinPace::nextFetch(const Preview& keysAhead) {
 Fetch JoinPace::fetchWhatEachLookUpReads(Seconds reading, const Preview& keysAhead) {
   const Seconds delivery = deliveryFactor * reading;
   const auto enoughKeys = static_cast<std::size_t>(delivery / timeForLookUps(1)) + 1;
-  if (lookUpTime_ < partToRisk * delivery) {  // a parent whose rows come slowly never shows enough of them
-    const KeysAhead keys = keysAhead(enoughKeys, timeForReadingAhead());
+  if (lookUpTime_ < delivery) {  // a parent whose rows come slowly never shows enough of them
+    const KeysAhead keys = keysAhead(enoughKeys, std::max(timeForReadingAhead(), delivery / 10));
     if (keys.areAll || keys.count < enoughKeys / 4) return {};
   }
-  return fetchFor(patience_ * 2 * delivery);
+  return fetchFor(patience_ * 4 * std::max(delivery, lookUpTime_));
 }
 
 Fetch JoinPace::fetchInsteadOfLookUps(const Preview& keysAhead) {

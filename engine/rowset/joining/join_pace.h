@@ -26,11 +26,12 @@ inline constexpr Fetch unlimitedFetch{.time = std::chrono::duration<double>(std:
 
 // Chooses between looking keys up and fetching all rows of a child rowset, and how many keys one look-up asks for.
 // Neither the number of rows nor whether the source has an index is known, so both go by the clock. Nothing else in a
-// join does, but for rows that are read ahead: a host waits for them a moment only.
+// join does, but for rows that are read ahead: for these, a host waits a part of the time that look-ups took.
 //
 // The first rows are looked up, so that a host has them soon, and a small table is fetched at once. Where look-ups take
 // much longer than any command, each reads the whole table. Then that is fetched, unless few look-ups are left. Else
-// fetching is tried for a part of the time that the look-ups to come are expected to take.
+// fetching is tried for a part of the time that the look-ups to come are expected to take. A fetch that takes too long,
+// since rows are wide or the machine is busy, is given up; as look-ups go on to take time, a longer one is tried.
 class JoinPace {
  public:
   using Seconds = std::chrono::duration<double>;

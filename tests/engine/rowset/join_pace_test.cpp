@@ -20,6 +20,7 @@ struct Table {
   double rows;
   Seconds perKey = 5us;
   Seconds perRow = 1us;
+  Seconds quiet = 1h;  // then the machine gets busy, and all takes four times as long
 };
 
 struct JoinPaceTest : testing::Test {
@@ -27,11 +28,15 @@ struct JoinPaceTest : testing::Test {
   void join(const Table& table, double keys, Seconds perParentRow = 500ns) {
     pace.restart();
     now = firstPage = {};
+    const auto timeFor = [&](Seconds work) {
+      const Seconds quietWork = std::clamp(table.quiet - now, Seconds::zero(), work);
+      return quietWork + 4 * (work - quietWork);
+    };
     double known = 0, ahead = 0;  // rows of the list
     const auto readAhead = [&](double rows, Seconds wait) {
       const double more = std::clamp(std::floor(wait / perParentRow), 0.0, std::min(known + rows, keys) - ahead);
       ahead += std::max(more, 0.0);
-      now += std::max(more, 0.0) * perParentRow;
+      now += timeFor(std::max(more, 0.0) * perParentRow);
     };
     while (known < keys) {
       const Fetch fetch = pace.nextFetch([&](std::size_t rows, Seconds wait) -> KeysAhead {
@@ -43,7 +48,7 @@ struct JoinPaceTest : testing::Test {
       });
       const Seconds start = now;
       if (fetch.time > 0s) {
-        const Seconds needed = table.latency + std::min<double>(table.rows, fetch.maximumRows) * table.perRow;
+        const Seconds needed = timeFor(table.latency + std::min<double>(table.rows, fetch.maximumRows) * table.perRow);
         now += std::min(needed, fetch.time);
         if (needed < fetch.time && table.rows < fetch.maximumRows) break;
         pace.fetchedPart(start);
@@ -53,13 +58,13 @@ struct JoinPaceTest : testing::Test {
       if (perParentRow != hidden && ahead < known + wanted) readAhead(wanted, pace.timeForReadingAhead());
       const double asked = std::clamp(ahead - known, 1.0, wanted);
       const Seconds asking = now;
-      now += table.latency + table.reading + asked * table.perKey;
+      now += timeFor(table.latency + table.reading + asked * table.perKey);
       pace.lookedUp(static_cast<std::size_t>(asked), asking, true);
       known += asked;
       if (known >= 100 && firstPage == 0s) firstPage = now;
     }
     if (firstPage == 0s) firstPage = now;
-    now += std::max(keys - ahead, 0.0) * perParentRow;
+    now += timeFor(std::max(keys - ahead, 0.0) * perParentRow);
   }
 
   Seconds now{}, firstPage{};
@@ -85,7 +90,11 @@ TEST_F(JoinPaceTest, TakesLittleLongerThanTheQuickerWay) {
       {"no index, few rows", {1ms, 150ms, 3e6}, 1'500, 500ms, 500ms},
       {"no index, more rows", {1ms, 150ms, 3e6}, 15'000, 800ms, 600ms},
       {"no index, as many rows on both sides", {100us, 5ms, 1e5}, 100'000, 200ms, 150ms},
+      {"no index, and a busy machine", {100us, 75ms, 1e6, 5us, 2400ns, 300ms}, 1'000'000, 20s, 7s},
+      {"no index, and wide rows", {100us, 90ms, 1e6, 5us, 6100ns}, 1'000'000, 7s, 7s},
+      {"no index, wide rows, and a shorter list", {100us, 90ms, 1e6, 5us, 6100ns}, 50'000, 1500ms, 800ms, 2us},
       {"a list that doesn't show its next rows", {1ms, 0ms, 2e4}, 15'000, 300ms, 150ms, hidden},
+      {"the same without an index, and very wide rows", {100us, 90ms, 1e6, 5us, 10us}, 15'000, 30s, 30s, hidden},
       {"a list that comes slowly", {1ms, 0ms, 3e6}, 1'500, 1700ms, 200ms, 1ms},
       {"a list that comes slowly, and no index", {1ms, 150ms, 3e6}, 1'500, 6s, 1s, 1ms},
   };
