@@ -22,7 +22,7 @@ Handle makeEnvironment() {
 SQLWCHAR* wide(std::u16string& text) { return reinterpret_cast<SQLWCHAR*>(text.data()); }
 SQLCHAR* narrow(std::string& text) { return reinterpret_cast<SQLCHAR*>(text.data()); }
 
-// Rows that come in portions take a fifth longer where each portion's memory goes back to the system when it is freed.
+// Rows that come in portions take a third longer where each portion's memory goes back to the system when it is freed.
 // The C library keeps up to twice as much as the largest block that was ever freed.
 void keepFreedMemory() {
   void* volatile block = std::malloc(2 * 1024 * 1024);
